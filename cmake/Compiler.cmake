@@ -1,0 +1,50 @@
+# How every source is compiled and linked.
+
+set(TRELVIK_SANITIZE "" CACHE STRING "Sanitizers, as for -fsanitize=")
+option(TRELVIK_FUZZ "Instrument for libFuzzer and build fuzz/" OFF)
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
+
+add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+  # g++ 12 sees overlapping copies in every "literal" + std::string (its bug 105329).
+  add_compile_options(-Wno-restrict)
+endif()
+
+if(TRELVIK_SANITIZE)
+  add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=${TRELVIK_SANITIZE}
+                      -fno-sanitize-recover=all)
+  add_link_options(-fsanitize=${TRELVIK_SANITIZE})
+  if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+    # The instrumentation makes this warning fire inside the standard library.
+    add_compile_options(-Wno-maybe-uninitialized)
+  endif()
+elseif(NOT CMAKE_BUILD_TYPE)
+  add_compile_options(-O2 -g)
+endif()
+if(TRELVIK_FUZZ)
+  add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
+# A line tag names its file by the path below src/. ccache hands the compiler relative paths, so
+# both spellings are mapped.
+file(RELATIVE_PATH relative_src ${PROJECT_BINARY_DIR} ${PROJECT_SOURCE_DIR}/src)
+add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/src/=
+                    -fmacro-prefix-map=${relative_src}/=)
+include_directories(${PROJECT_SOURCE_DIR}/src)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  # Relative paths let all checkouts on a machine share their results.
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
+                                  ${CCACHE})
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()

@@ -1,0 +1,15 @@
+# The libraries we call. The Debian packages that bring them are listed in packages.txt.
+
+find_package(Boost REQUIRED COMPONENTS context)
+find_package(CURL REQUIRED)
+find_package(GTest REQUIRED)
+find_package(ICU REQUIRED COMPONENTS uc)
+find_package(OpenSSL 3 REQUIRED)
+find_package(Threads REQUIRED)
+find_package(ZLIB REQUIRED)
+
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(jsoncpp REQUIRED IMPORTED_TARGET jsoncpp)
+pkg_check_modules(libuv REQUIRED IMPORTED_TARGET libuv)
+
+find_program(PYTHON python3 HINTS /usr/bin REQUIRED)

@@ -1,0 +1,83 @@
+# The vocabulary of the rooms' CMakeLists.txt files.
+#
+# Sources are found by their names, below the folder of the calling CMakeLists.txt:
+#   *_test.cc, testing/*.cc   the folder's test program
+#   main.cc, *_main.cc        a program of its own, declared with trelvik_program
+#   any other *.cc            the room
+
+include(GoogleTest)
+
+set(trelvik_test_sources "(_test\\.cc$|(^|/)testing/)")
+
+function(trelvik_find_sources result)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cc)
+  list(FILTER sources EXCLUDE REGEX "(^|[/_])main\\.cc$")
+  set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
+# trelvik_room(<name> STATIC|SHARED [USES <room>...] [LIBRARIES <outside library>...])
+#
+# USES names the only rooms whose headers this one may include; tests/house checks that.
+# A shared room exports what is marked TRELVIK_EXPORT and nothing else.
+function(trelvik_room name kind)
+  cmake_parse_arguments(arg "" "" "USES;LIBRARIES" ${ARGN})
+  trelvik_find_sources(sources)
+  list(FILTER sources EXCLUDE REGEX ${trelvik_test_sources})
+  if(NOT sources)
+    file(CONFIGURE OUTPUT empty.cc CONTENT "")
+    set(sources ${CMAKE_CURRENT_BINARY_DIR}/empty.cc)
+  endif()
+  add_library(${name} ${kind} ${sources})
+  target_link_libraries(${name} PUBLIC ${arg_USES} ${arg_LIBRARIES})
+  if(kind STREQUAL SHARED)
+    set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden
+                                             VISIBILITY_INLINES_HIDDEN ON)
+  endif()
+
+  file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+  string(JOIN " " line ${name} ${folder} ${arg_USES})
+  set_property(GLOBAL APPEND_STRING PROPERTY TRELVIK_ROOMS "${line}\n")
+endfunction()
+
+# trelvik_program(<name> SOURCES <file>... [USES <target>...])
+#
+# A program in bin/, with its resource module.
+function(trelvik_program name)
+  cmake_parse_arguments(arg "" "" "SOURCES;USES" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_USES})
+  trelvik_resource_module(${name})
+endfunction()
+
+# trelvik_tests(<name> [USES <target>...] [RUNS <program>...])
+#
+# The program <name>_test. CTest runs each of its cases in a process of its own, under the name
+# <name>.<Suite>.<Case>. RUNS names the programs that the tests start.
+function(trelvik_tests name)
+  cmake_parse_arguments(arg "" "" "USES;RUNS" ${ARGN})
+  trelvik_find_sources(sources)
+  list(FILTER sources INCLUDE REGEX ${trelvik_test_sources})
+  if(NOT sources)
+    return()
+  endif()
+  trelvik_program(${name}_test SOURCES ${sources} USES ${arg_USES} test_support GTest::gmock_main)
+  if(arg_RUNS)
+    add_dependencies(${name}_test ${arg_RUNS})
+  endif()
+  if(NOT TRELVIK_SANITIZE)
+    # Optimising test bodies only costs time.
+    target_compile_options(${name}_test PRIVATE -O0)
+  endif()
+  gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+                       DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
+endfunction()
+
+# trelvik_python_test(<name> <module> [<variable>=<value>...])
+#
+# A unittest module as one test. TRELVIK_BUILD tells it the build folder.
+function(trelvik_python_test name module)
+  add_test(NAME ${name} COMMAND ${PYTHON} -B -m unittest -v ${module}
+           WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600
+                       ENVIRONMENT "TRELVIK_BUILD=${PROJECT_BINARY_DIR};${ARGN}")
+endfunction()
