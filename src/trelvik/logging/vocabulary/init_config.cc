@@ -1,0 +1,31 @@
+#include "trelvik/logging/vocabulary/init_config.h"
+
+#include "trelvik/logging/vocabulary/memory.h"
+
+namespace Logging {
+
+InitConfig InitConfig::FromRecord(const _log_init_config_t& record) {
+  InitConfig config;
+  config.LogFolder = OrEmpty(record.LogFolder);
+  config.ConfigFolder = OrEmpty(record.ConfigFolder);
+  config.ConfigFile = OrEmpty(record.ConfigFile);
+  config.ControlPipe = record.ControlPipe != 0;
+  config.Listener = record.Listener != 0;
+  config.MinPort = record.MinPort;
+  config.MaxPort = record.MaxPort;
+  config.XmlConfigType = static_cast<InitConfigBase::XmlConfigType>(record.XmlConfigType);
+  return config;
+}
+
+_log_init_config_t InitConfig::ToRecord() const {
+  return {.LogFolder = LogFolder.c_str(),
+          .ConfigFolder = ConfigFolder.c_str(),
+          .ConfigFile = ConfigFile.c_str(),
+          .ControlPipe = ControlPipe,
+          .Listener = Listener,
+          .MinPort = MinPort,
+          .MaxPort = MaxPort,
+          .XmlConfigType = XmlConfigType};
+}
+
+}  // namespace Logging
