@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "trelvik/core/threads/thread_accessor.h"
+
+namespace Common {
+
+struct ThreadData;
+
+// A thread of its own, running from construction on. It has a stack as large as the main thread's
+// and receives no signals but those of its own faults.
+class Thread final : public ThreadAccessor {
+ public:
+  // When the system gives no thread, that is an assertion and GetId is 0: Wait then returns at
+  // once, and a timed Wait runs out.
+  explicit Thread(ThreadFunction function);
+  // Wait first. Otherwise this is an assertion, and the thread runs on detached.
+  ~Thread() override;
+
+  void Wait() override;
+  // Every value is a limit; none stands for "for ever".
+  bool Wait(uint32_t milliseconds) override;
+  // Ends the thread wherever it is, without an exit code: a last resort, safe only while it sleeps
+  // or waits with nothing half done. A thread that terminates itself must still be waited for.
+  void Terminate() override;
+
+  // 0 once the thread has been waited for.
+  ThreadId GetId() const override;
+  // Only before the thread has been waited for. The host may know fewer levels; GetPriority
+  // reports what was asked for, and Normal once the thread has ended.
+  void SetPriority(Priority priority) override;
+  Priority GetPriority() const override;
+  uint32_t GetExitCode() const override;
+
+ private:
+  std::shared_ptr<ThreadData> data_;  // shared with the running thread
+};
+
+// Sleeps the whole time, also when signals arrive.
+void Sleep(uint32_t milliseconds);
+
+}  // namespace Common
