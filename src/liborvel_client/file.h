@@ -1,0 +1,102 @@
+// Open files. A file grows only at its end, and is held under a lock of the gateway, which the
+// client keeps alive. Broken connections are replaced unnoticed, until the caller's deadline.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdarg>
+#include <cstdint>
+#include <string>
+
+#include "liborvel_client/file_info.h"
+#include "platform/export.h"
+
+struct bufqueue;
+struct orvel_client;
+struct orvel_file;
+
+// The mode of orvel_file_open: one of the first two, and any of the others.
+inline constexpr int kOrvelOpenRead = 0;
+inline constexpr int kOrvelOpenWrite = 1;
+inline constexpr int kOrvelOpenReplaceLocks = 0x100;
+inline constexpr int kOrvelOpenTruncate = 0x200;
+inline constexpr int kOrvelOpenCreate = 0x400;
+inline constexpr int kOrvelOpenOptionalFeature = 0x1000;  // Dropped if the gateway refuses it.
+
+// Lock levels. Readers go beside one writer; an exclusive lock stands alone.
+inline constexpr int kOrvelLockRead = 0;
+inline constexpr int kOrvelLockWrite = 1;
+inline constexpr int kOrvelLockExclusive = 2;
+
+// The flag of orvel_file_sync.
+inline constexpr uint32_t kOrvelSyncSnapshot = 1;
+
+struct orvel_punch_range {
+  uint64_t offset;
+  uint64_t length;
+};
+
+// Opens `path` (paths.h), waiting while another holds its lock. -36: writing to a read-only
+// account; -30: creating or truncating without writing, or a malformed path; -8: no such file.
+// The file takes no reference to the client, which must outlive it.
+TRELVIK_EXPORT int orvel_file_open(orvel_client* client, orvel_file** file, const std::string& path,
+                                   int mode);
+
+// Opens a file of `account` for reading, to pull a copy of it. A client of one account can only
+// name its own.
+TRELVIK_EXPORT int orvel_pull_source_file_open(orvel_client* client, orvel_file** file,
+                                               const std::string& account, const std::string& path);
+
+// Syncs, gives the lock back and frees the file, whatever fails; returns the first failure. Null is
+// accepted. No other call on the file may be running.
+TRELVIK_EXPORT int orvel_file_close(orvel_file* file);
+
+// Copies the pieces, less than 2 GiB in all, to the end of the file and returns their size. They
+// are not durable before orvel_file_sync has said so. Waits while memory is short (memory_limit.h).
+//
+// Appends, syncs and truncations of one file must not overlap. The first failure of one of them,
+// the end of the caller's deadline included, stays: all later ones and the close return it.
+TRELVIK_EXPORT int orvel_file_append(orvel_file* file, const iovec* pieces, int count);
+
+// Returns 0 once everything appended is on the service's disk.
+TRELVIK_EXPORT int orvel_file_sync(orvel_file* file, uint32_t flags);
+
+// Cuts the file to length zero.
+TRELVIK_EXPORT int orvel_file_trunc(orvel_file* file);
+
+// Where the next append lands.
+TRELVIK_EXPORT uint64_t orvel_file_get_append_offset(const orvel_file* file);
+
+// Returns the number of bytes read, fewer than `size` only at the end of the file. Sees all that
+// was appended through this handle, synced or not. Any number of reads may run at once.
+TRELVIK_EXPORT int orvel_file_pread(orvel_file* file, uint64_t offset, int size, void* buffer);
+
+// Frees the space of the ranges, which then read as zeros; the length stays. -30: a range ends
+// beyond the file; -38: it lies in the last 320 MiB, and the gateway cannot punch there.
+TRELVIK_EXPORT int orvel_file_punch_holes(orvel_file* file, int count,
+                                          const orvel_punch_range* ranges);
+
+// A read handle has level kOrvelLockRead only, a write handle the other two; all else is -30.
+TRELVIK_EXPORT int orvel_file_change_lock_level(orvel_file* file, int level);
+
+// What the gateway has confirmed: appended bytes count once they are acknowledged. Only a proxy
+// handle (proxy_file.h) asks the gateway and can fail.
+TRELVIK_EXPORT int orvel_file_get_info(orvel_file* file, orvel_file_info* info);
+TRELVIK_EXPORT int orvel_file_get_size(orvel_file* file, uint64_t* size);
+
+// -38 if the gateway keeps no snapshots.
+TRELVIK_EXPORT int orvel_file_get_snapshots(orvel_file* file, orvel_snapshots* snapshots);
+
+// Protocol version 1 has no such journal: -38.
+TRELVIK_EXPORT int orvel_file_read_punch_holes_jrnl(orvel_file* file, uint64_t position,
+                                                    bufqueue* journal);
+
+TRELVIK_EXPORT orvel_client* orvel_file_get_client(const orvel_file* file);
+
+// The file's URL.
+TRELVIK_EXPORT const std::string& orvel_file_get_path(const orvel_file* file);
+
+// What the file's log lines begin with; at most 26 characters are kept.
+TRELVIK_EXPORT const char* orvel_file_get_log_tag(const orvel_file* file);
+TRELVIK_EXPORT void orvel_file_set_log_tag(orvel_file* file, const char* format, va_list arguments)
+    __attribute__((format(printf, 2, 0)));

@@ -1,0 +1,10 @@
+// The one budget, shared by all clients, for appended data that no gateway has confirmed yet.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/export.h"
+
+// Sets the budget (at first 1280 MiB) and returns it. An append that needs more than all of it
+// raises it. Called on the event loop.
+TRELVIK_EXPORT uint64_t orvel_set_global_mem_limit(uint64_t bytes);
