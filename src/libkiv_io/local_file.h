@@ -1,0 +1,72 @@
+// Local files. The `kiv_sync_*` calls block: they are for plain threads and for `on_worker`. The
+// `kiv_co_*` calls are the same on a worker while the coroutine waits, and are not cancellable.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "libkiv_io/file.h"
+#include "platform/export.h"
+
+// Open flags. They are the storage libraries' own and must never reach the host's `open`.
+inline constexpr std::uint32_t KIV_O_RDONLY = 0;
+inline constexpr std::uint32_t KIV_O_WRONLY = 1;
+inline constexpr std::uint32_t KIV_O_RDWR = 2;
+inline constexpr std::uint32_t KIV_O_ACCMODE = 3;
+inline constexpr std::uint32_t KIV_O_SHLOCK = 0x10;  // Waits for a shared lock on the whole file.
+inline constexpr std::uint32_t KIV_O_EXLOCK = 0x20;  // Waits for an exclusive one.
+inline constexpr std::uint32_t KIV_O_CREAT = 0x200;
+inline constexpr std::uint32_t KIV_O_TRUNC = 0x400;
+inline constexpr std::uint32_t KIV_O_EXCL = 0x800;
+
+// The type in `kiv_stat::mode`.
+inline constexpr std::uint32_t KIV_S_IFMT = 0xF000;
+inline constexpr std::uint32_t KIV_S_IFDIR = 0x4000;
+inline constexpr std::uint32_t KIV_S_IFREG = 0x8000;
+
+// In `kiv_stat::flags`: the storage service keeps the file as deleted.
+inline constexpr std::uint32_t KIV_STAT_DELETED = 1;
+
+struct kiv_stat {
+  std::uint32_t mode = 0;  // Type and permissions.
+  std::uint64_t size = 0;
+  std::uint64_t allocated = 0;  // Bytes on the disk.
+  std::uint32_t flags = 0;
+  std::uint64_t mtime_us = 0;
+};
+
+// Flag of `kiv_sync_stat`: describe a symbolic link, not its target.
+inline constexpr std::uint32_t KIV_STAT_NOFOLLOW = 1;
+
+// Unknown flags are EINVAL. The descriptor is not inherited by child programs.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_open(const std::string& path, std::uint32_t flags,
+                                            std::uint32_t mode, int& descriptor);
+TRELVIK_EXPORT kiv_sys_result kiv_sync_stat(const std::string& path, std::uint32_t flags,
+                                            kiv_stat& status);
+TRELVIK_EXPORT kiv_sys_result kiv_sync_rename(const std::string& from, const std::string& to);
+// EISDIR for a directory.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_unlink(const std::string& path);
+TRELVIK_EXPORT kiv_sys_result kiv_sync_mkdir(const std::string& path, std::uint32_t mode);
+TRELVIK_EXPORT kiv_sys_result kiv_sync_rmdir(const std::string& path);
+// Gives a range back to the file system; it reads as zeros and the size stays.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_punch_hole(int descriptor, std::uint64_t offset,
+                                                  std::uint64_t length);
+
+// A coroutine file that owns the open descriptor.
+TRELVIK_EXPORT kiv_co_file_ptr kiv_co_file_alloc_regular(int descriptor);
+// Frees a file made above and hands its descriptor, still open, to the caller.
+TRELVIK_EXPORT int kiv_co_file_release_fd(kiv_co_file_ptr file);
+
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_open(const std::string& path, std::uint32_t flags,
+                                               std::uint32_t mode, kiv_co_file_ptr& file);
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_close_fd(int descriptor);
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_unlink(const std::string& path);
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_fstat(int descriptor, kiv_stat& status);
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_getfsize(int descriptor, std::uint64_t& size);
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_ftruncate(int descriptor, std::uint64_t size);
+
+enum class kiv_lock_type { shared = 1, unlocked = 2, exclusive = 3 };
+// Sets the lock that this opening of the file holds on a range, without waiting: KIV_TRY_AGAIN if
+// another opening, in this program or another, is in the way.
+TRELVIK_EXPORT kiv_sys_result kiv_co_file_lock(int descriptor, kiv_lock_type type,
+                                               std::int64_t offset, std::int64_t length);
