@@ -1,15 +1,8 @@
 #include "trelvik/config/credentials/credentials.h"
 
-#include <openssl/crypto.h>
+#include "trelvik/core/secret.h"
 
 namespace Common {
-namespace {
-
-void Wipe(std::u16string& secret) {
-  OPENSSL_cleanse(secret.data(), secret.size() * sizeof(char16_t));
-}
-
-}  // namespace
 
 Credentials& Credentials::operator=(const Credentials& other) {
   if (this != &other) {

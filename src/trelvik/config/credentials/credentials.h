@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include "trelvik/core/text/string.h"
 
 namespace Common {
 
@@ -8,7 +8,7 @@ namespace Common {
 // or is assigned to.
 struct Credentials {
   Credentials() = default;
-  Credentials(std::u16string_view user_name, std::u16string_view password)
+  Credentials(StringView user_name, StringView password)
       : UserName(user_name), Password(password) {}
   Credentials(const Credentials&) = default;
   Credentials& operator=(const Credentials& other);
@@ -16,8 +16,8 @@ struct Credentials {
 
   bool operator==(const Credentials&) const = default;
 
-  std::u16string UserName;
-  std::u16string Password;
+  String UserName;
+  String Password;
 };
 
 }  // namespace Common

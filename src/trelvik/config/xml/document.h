@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+#include "trelvik/core/text/string.h"
+
 class i_file;
 class o_file;
 
@@ -47,13 +49,13 @@ class xml_parser::tag {
   class attribute {
    public:
     attribute() = default;
-    attribute(std::u16string value) : Value(std::move(value)) {}
+    attribute(Common::String value) : Value(std::move(value)) {}
 
     // The decimal number that the value begins with: 0 without digits, the nearest int when it is
     // out of range.
     int getInt() const;
 
-    std::u16string Value;
+    Common::String Value;
   };
 
   // An element of this name is written as a comment that holds its first text segment.
@@ -69,15 +71,15 @@ class xml_parser::tag {
 
   // The value of an attribute, or `fallback` when the element does not have it. `getCString` keeps
   // the low byte of each unit and does not convert to UTF-8.
-  std::u16string getString(std::string_view name, std::u16string_view fallback = {}) const;
+  Common::String getString(std::string_view name, Common::StringView fallback = {}) const;
   std::string getCString(std::string_view name, std::string_view fallback = {}) const;
   int getInt(std::string_view name, int fallback = 0) const;
 
-  void setString(std::string_view name, std::u16string value);
+  void setString(std::string_view name, Common::String value);
 
   // Attaches `child`, and inserts an empty segment at `position`, an iterator into `Text`. The
   // child stands before the new segment; at `Text.begin()` it stands after it. Returns the child.
-  tag& insertTag(std::vector<std::u16string>::const_iterator position, std::unique_ptr<tag> child);
+  tag& insertTag(std::vector<Common::String>::const_iterator position, std::unique_ptr<tag> child);
 
   // Attaches a new element after everything else, and returns it.
   tag& appendTag(std::string name);
@@ -89,6 +91,6 @@ class xml_parser::tag {
   std::map<std::string, attribute, std::less<>> Attributes;
   std::vector<std::unique_ptr<tag>> Children;
   // Always one more than `Children`: segment 0 stands before the first child, i + 1 after child i.
-  std::vector<std::u16string> Text{1};
+  std::vector<Common::String> Text{1};
   tag* Parent = nullptr;
 };
