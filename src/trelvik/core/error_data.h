@@ -23,7 +23,7 @@ class ErrorText {
  public:
   constexpr ErrorText() = default;
   ErrorText(TextFromMessageFile id) : ErrorText(GetTextFromMessageFile(id)) {}
-  ErrorText(std::string_view text) : text_(UpToZero(text)) {}
+  constexpr ErrorText(std::string_view text) : text_(UpToZero(text)) {}
   ErrorText(StringView text) : text_(UpToZero(text)) {}
   ErrorText(const std::string& text) : ErrorText(text.c_str()) {}
   ErrorText(const String& text) : ErrorText(text.c_str()) {}
@@ -50,7 +50,7 @@ class ErrorText {
 // A named detail of an error: a narrow (UTF-8) text, a UTF-16 text or, without a text, a number.
 // The name is an ASCII word. A field only borrows; the record that takes it makes its own copy.
 struct ErrorField {
-  ErrorField(std::string_view name, ErrorText text) : Name(name), Text(text) {}
+  constexpr ErrorField(std::string_view name, ErrorText text) : Name(name), Text(text) {}
   template <std::integral Integer>
   ErrorField(std::string_view name, Integer number)
       : Name(name), Number(static_cast<uint64_t>(number)) {}
@@ -61,8 +61,8 @@ struct ErrorField {
 };
 
 // The last field of every error raised here names the module that raised it.
-inline constexpr std::string_view kModuleField = "$module";
 inline constexpr std::string_view kModuleName = "msp_trelvik_tool_macarm64_30119";
+inline constexpr ErrorField kModuleField{"$module", kModuleName};
 
 // One record of an error chain; see Common::Error, which owns it. Any thread may read it, and the
 // views it hands out live as long as the record.
@@ -89,14 +89,16 @@ class ErrorData : NonCopyable {
  private:
   friend class Error;
 
-  constexpr ErrorData(LineTag tag, ErrorCode code) : code_(code), tag_(tag) {}
+  constexpr ErrorData(LineTag tag, ErrorCode code, ErrorText message,
+                      std::span<const ErrorField> fields)
+      : code_(code), tag_(tag), message_(message), fields_(fields) {}
 
   // A record with one holder and no cause, with its fields and texts in the same allocation; null
   // when memory is short.
   static ErrorData* Create(LineTag tag, ErrorCode code, ErrorText message,
                            std::span<const ErrorField> fields,
                            std::span<const ErrorField> more_fields = {}) noexcept;
-  // Stands in for a record that could not be allocated; its first holder never lets go.
+  // A new reference to the static record that stands in for one that could not be allocated.
   static ErrorData* OutOfMemory() noexcept;
 
   // Both take null. Release goes on along the causes for as long as it was the last holder.

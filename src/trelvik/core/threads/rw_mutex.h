@@ -27,7 +27,9 @@ class RWMutex : NonCopyable {
   void UnlockAfterWriting();
 
  private:
+  bool MayRead(ThreadId thread) const;
   bool MayWrite(ThreadId thread) const;
+  void AwaitRelease(std::unique_lock<std::mutex>& lock);
 
   std::mutex mutex_;
   std::condition_variable released_;

@@ -16,7 +16,7 @@ class Thread final : public ThreadAccessor {
   // When the system gives no thread, that is an assertion and GetId is 0: Wait then returns at
   // once, and a timed Wait runs out.
   explicit Thread(ThreadFunction function);
-  // Wait first. Otherwise this is an assertion, and the thread runs on detached.
+  // Wait or detach first. Otherwise this is an assertion, and the thread runs on detached.
   ~Thread() override;
 
   void Wait() override;
@@ -25,6 +25,8 @@ class Thread final : public ThreadAccessor {
   // Ends the thread wherever it is, without an exit code: a last resort, safe only while it sleeps
   // or waits with nothing half done. A thread that terminates itself must still be waited for.
   void Terminate() override;
+  // Gives up the right to wait: the thread runs on by itself.
+  void Detach();
 
   // 0 once the thread has been waited for.
   ThreadId GetId() const override;

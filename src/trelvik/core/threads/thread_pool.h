@@ -8,6 +8,8 @@
 
 namespace Common {
 
+class PoolImpl;
+
 inline constexpr ErrorCode kCannotCreateThread{7};
 
 // Reusable threads for short tasks. A task never queues: without an idle worker it gets a new one.
@@ -27,10 +29,6 @@ class ThreadPoolImpl : NonCopyable {
                                                   ThreadAccessor::Priority priority);
 
  private:
-  class PoolImpl;
-  class WorkingThread;
-  class ThreadAccessorImpl;
-
   std::shared_ptr<PoolImpl> pool_;  // shared with the workers that carry a task
 };
 

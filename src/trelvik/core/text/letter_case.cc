@@ -1,0 +1,27 @@
+#include "trelvik/core/text/letter_case.h"
+
+#include <unicode/unistr.h>
+
+#include <utility>
+
+namespace Common {
+namespace {
+
+using Mapping = icu::UnicodeString& (icu::UnicodeString::*)();
+
+bool MapCase(String& text, Mapping mapping) {
+  if (!std::in_range<int32_t>(text.size())) return false;
+  icu::UnicodeString mapped(text.data(), static_cast<int32_t>(text.size()));
+  (mapped.*mapping)();
+  if (mapped.isBogus()) return false;
+  text.assign(std::as_const(mapped).getBuffer(), static_cast<size_t>(mapped.length()));
+  return true;
+}
+
+}  // namespace
+
+bool ConvertToUpperCase(String& text) { return MapCase(text, &icu::UnicodeString::toUpper); }
+
+bool ConvertToLowerCase(String& text) { return MapCase(text, &icu::UnicodeString::toLower); }
+
+}  // namespace Common
