@@ -1,0 +1,42 @@
+#pragma once
+
+// What the program asks of files beyond POSIX. Functions that return an int give 0, or -1 with
+// errno set.
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <ctime>
+#include <optional>
+#include <string>
+
+namespace Platform {
+
+// The path under which `fd` was opened.
+std::optional<std::string> DescriptorPath(int fd);
+
+// Gives the space of a range back to the file system and keeps the file's size.
+int PunchHole(int fd, int64_t offset, int64_t length);
+
+// Asks the host not to keep the file's data in its cache. Here that is only advice.
+int AvoidCaching(int fd);
+
+// The file system's block size, and the place of one block of the file on the disk (0: none).
+int GetBlockSize(int fd, uint32_t& size);
+int MapBlock(int fd, int64_t logical_block, int64_t& physical_block);
+
+// The BSD file flags; links are not followed. This host has none: ENOTSUP for whatever exists.
+int GetFileFlags(int fd, uint32_t& flags);
+int SetFileFlags(int fd, uint32_t flags);
+int GetFileFlags(const char* path, uint32_t& flags);
+int SetFileFlags(const char* path, uint32_t flags);
+
+timespec ModificationTime(const struct stat& status);
+timespec StatusChangeTime(const struct stat& status);
+timespec AccessTime(const struct stat& status);
+
+dev_t MakeDevice(uint32_t major, uint32_t minor);
+uint32_t DeviceMajor(dev_t device);
+uint32_t DeviceMinor(dev_t device);
+
+}  // namespace Platform
