@@ -1,0 +1,99 @@
+"""The faults of a scenario: which requests each one hits, and the gate behind which they wait."""
+
+import random
+import threading
+
+from .gateway import messages
+from .web import account_server, registration, rest
+
+SERVERS = {"rest", "data_centre", "registration", "plain", "gateway", "proxy"}
+REQUESTS = {
+    *("connect", "web", "yardstick", "other"),
+    *SERVERS,  # a proxy's tunnel is named after the server it leads to
+    *(name for name, _ in rest.ROUTES.values()),
+    *account_server.ACTIONS,
+    *registration.PARAMETER_COUNTS,
+    *(message.name for message in messages.BY_ID.values()),
+}
+
+_SELECTORS = {"server", "request", "address", "nth", "times"}
+_EFFECTS = {
+    *("do", "after_bytes", "delay", "hold", "rate", "pieces", "code", "answer", "raw"),
+    *("status", "body", "headers", "lower_case_headers", "certificates", "certificate"),
+    *("ack", "ack_delay", "ack_code", "keep", "sample_size", "unterminated"),
+}
+_CHOICES = {
+    "server": SERVERS,
+    "request": REQUESTS,
+    "do": {"drop", "reset", "silence", "garble", "stop", "stop_after"},
+    "ack": {"lost", "withheld"},
+}
+_RANDOM_EFFECTS = ("after_bytes", "keep")
+
+
+class _Rule:
+    def __init__(self, fault):
+        for key, value in fault.items():
+            if key not in _SELECTORS | _EFFECTS:
+                raise ValueError(f"unknown key {key!r} in the fault {fault}")
+            if key in _CHOICES and value not in _CHOICES[key]:
+                raise ValueError(f"{key!r} is one of {sorted(_CHOICES[key])}, not {value!r}")
+        self.effects = {key: value for key, value in fault.items() if key in _EFFECTS}
+        self._wanted = {key: fault[key] for key in ("server", "request", "address") if key in fault}
+        self._first = fault.get("nth", 1)
+        self._times = fault.get("times", 1 if "nth" in fault else float("inf"))
+        self._seen = 0
+
+    def hits(self, event):
+        """Counts the event if it is of the kind the rule selects; true if it is its turn."""
+        if event["request"] == "connect" and "request" not in self._wanted:
+            return False
+        if event["server"] == "proxy" and "server" not in self._wanted:
+            return False
+        if any(event[key] != value for key, value in self._wanted.items()):
+            return False
+        self._seen += 1
+        return self._first <= self._seen < self._first + self._times
+
+    def holds(self):
+        return self.effects.get("hold") or self.effects.get("ack") == "withheld"
+
+
+class Faults:
+    """The faults in force. Safe to use from every thread."""
+
+    def __init__(self, faults, seed):
+        self._lock = threading.Lock()
+        self._random = random.Random(seed)
+        self._gate = threading.Event()
+        self.replace(faults)
+
+    def replace(self, faults):
+        rules = [_Rule(fault) for fault in faults]
+        with self._lock:
+            self._rules = rules
+
+    def add(self, fault):
+        rule = _Rule(fault)
+        with self._lock:
+            self._rules.append(rule)
+
+    def release(self):
+        """Lets everything go that is held, and forgets the faults that would hold more."""
+        with self._lock:
+            self._rules = [rule for rule in self._rules if not rule.holds()]
+            self._gate.set()
+            self._gate = threading.Event()
+
+    def draw(self, server, request, address):
+        """The effects on this request, and the event that the next `release` sets."""
+        event = {"server": server, "request": request, "address": address}
+        effects = {}
+        with self._lock:
+            for rule in self._rules:
+                if rule.hits(event):
+                    effects |= rule.effects
+            for key in _RANDOM_EFFECTS:
+                if isinstance(effects.get(key), (list, tuple)):
+                    effects[key] = self._random.randint(*effects[key])
+            return effects, self._gate

@@ -1,0 +1,1 @@
+"""The storage gateway, protocol version 1."""

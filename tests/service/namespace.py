@@ -1,0 +1,98 @@
+"""A network of one's own: port 443 without being root, and host names without touching the host.
+
+    python3 -m tests.service --isolate COMMAND...
+
+runs a command in such a network.
+"""
+
+import ctypes
+import fcntl
+import os
+import socket
+import struct
+import tempfile
+from pathlib import Path
+
+_CLONE_NEWNS = 0x00020000
+_CLONE_NEWUSER = 0x10000000
+_CLONE_NEWNET = 0x40000000
+_MS_BIND = 0x1000
+_MS_RECURSIVE_PRIVATE = 0x44000
+_SIOCSIFFLAGS = 0x8914
+_IFF_UP = 0x1
+
+_HOSTS = Path("/etc/hosts")
+_OWN_HOSTS_HEAD = "# private to the stand-in service\n127.0.0.1 localhost\n"
+
+
+def is_entered():
+    return _HOSTS.exists() and _HOSTS.read_text().startswith(_OWN_HOSTS_HEAD)
+
+
+def may_bind(port):
+    with socket.socket() as probe:
+        probe.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        try:
+            probe.bind(("127.0.0.2", port))
+        except OSError as error:
+            return not isinstance(error, PermissionError)
+    return True
+
+
+def enter():
+    """Moves this process, and so its later children, into a network that has loopback only.
+
+    The user stays who he is. The kernel allows this only while the process has a single thread.
+    """
+    if is_entered():
+        return
+    if len(os.listdir("/proc/self/task")) > 1:
+        raise RuntimeError("call tests.service.namespace.enter() before any thread starts")
+    _unshare()
+    with socket.socket() as sock:
+        fcntl.ioctl(sock, _SIOCSIFFLAGS, struct.pack("16sH22x", b"lo", _IFF_UP))
+    Path("/proc/sys/net/ipv4/ip_unprivileged_port_start").write_text("0")
+    _call("mount", None, b"/", None, _MS_RECURSIVE_PRIVATE, None)
+    with tempfile.NamedTemporaryFile("w", buffering=1) as hosts:
+        hosts.write(_OWN_HOSTS_HEAD)
+        _call("mount", hosts.name.encode(), bytes(_HOSTS), None, _MS_BIND, None)
+    os.environ["RESOLV_MULTI"] = "on"  # a name may have several lines
+
+
+def add_names(lines):
+    _edit_hosts(lambda present: present + lines)
+
+
+def remove_names(lines):
+    _edit_hosts(lambda present: [line for line in present if line not in lines])
+
+
+def _edit_hosts(edit):
+    if not is_entered():
+        raise RuntimeError("host names need a network of their own")
+    with open(_HOSTS, "r+", encoding="utf-8") as hosts:
+        fcntl.flock(hosts, fcntl.LOCK_EX)
+        lines = edit(hosts.read().splitlines())
+        hosts.seek(0)
+        hosts.write("\n".join(lines) + "\n")
+        hosts.truncate()
+
+
+def _unshare():
+    user, group = os.geteuid(), os.getegid()
+    if user == 0:
+        try:
+            return _call("unshare", _CLONE_NEWNET | _CLONE_NEWNS)
+        except PermissionError:
+            pass  # root of a container, with no more rights than anybody
+    _call("unshare", _CLONE_NEWUSER | _CLONE_NEWNET | _CLONE_NEWNS)
+    Path("/proc/self/setgroups").write_text("deny")
+    Path("/proc/self/uid_map").write_text(f"{user} {user} 1")
+    Path("/proc/self/gid_map").write_text(f"{group} {group} 1")
+    return None
+
+
+def _call(function, *arguments):
+    if getattr(ctypes.CDLL(None, use_errno=True), function)(*arguments):
+        number = ctypes.get_errno()
+        raise OSError(number, f"{function}: {os.strerror(number)}")

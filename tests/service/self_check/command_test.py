@@ -1,0 +1,56 @@
+import json
+import os
+import signal
+import subprocess
+import sys
+import time
+import unittest
+import zipfile
+from pathlib import Path
+
+from tests.service import Service
+
+COMMAND = [sys.executable, "-B", "-m", "tests.service"]
+
+
+class CommandTest(unittest.TestCase):
+    def start(self, command):
+        process = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE))
+        self.addCleanup(process.terminate)
+        return process, json.loads(process.stdout.readline())
+
+    def test_it_can_be_told_things_and_ends_on_sigterm(self):
+        process, description = self.start([*COMMAND, "--json", '{"proxy": {"tinyproxy": true}}'])
+        self.assertEqual(description["rest"]["port"], 443)
+        tell = [*COMMAND, "--tell", description["control"], "counter", '{"name": "held"}']
+        self.assertEqual(subprocess.check_output(tell), b"0\n")
+        process.send_signal(signal.SIGTERM)
+        self.assertEqual(process.wait(), 0)
+        self.assertFalse(os.path.exists(description["folder"]))
+
+    def test_it_ends_when_its_parent_goes(self):
+        parent, description = self.start(["sh", "-c", '"$@" & wait', "sh", *COMMAND, "--json"])
+        parent.kill()
+        deadline = time.monotonic() + 30
+        while os.path.exists(description["folder"]):
+            self.assertLess(time.monotonic(), deadline)
+            time.sleep(0.05)
+
+    def test_a_mistyped_scenario_is_refused(self):
+        for scenario in {"gateway": {"leese": 1}}, {"faults": [{"request": "apend"}]}:
+            self.assertRaises(ValueError, Service, {"https_port": 0} | scenario)
+
+    def test_the_copy_of_a_program_gets_the_test_authority(self):
+        with Service({"https_port": 0}) as service:
+            program = service.folder / "program"
+            program.touch(0o755)
+            with zipfile.ZipFile(f"{program}.dat", "w") as module:
+                module.writestr("cert_bundle.pem", "its own")
+                module.writestr("texts", "kept")
+            authority = Path(service.describe()["authority"]).read_bytes()
+            for bundle, expected in (True, authority), (False, b"its own"):
+                copy = service.copy_program(program, bundle)
+                self.assertTrue(os.access(copy, os.X_OK))
+                with zipfile.ZipFile(f"{copy}.dat") as module:
+                    self.assertEqual(module.read("cert_bundle.pem"), expected)
+                    self.assertEqual(module.read("texts"), b"kept")

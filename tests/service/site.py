@@ -1,0 +1,92 @@
+"""What all servers of one service share."""
+
+import contextlib
+
+from . import namespace
+from .accounts import Accounts
+from .faults import Faults
+from .gateway import session
+from .journal import Journal
+from .switchboard import Switchboard
+from .tls import Tls
+from .tokens import Tokens
+from .web import proxy, routes
+
+_SERVERS = {
+    "rest": routes.serve,
+    "data_centre": routes.serve,
+    "registration": routes.serve,
+    "plain": routes.serve,
+    "gateway": session.serve,
+    "proxy": proxy.serve,
+}
+
+
+def described(host, port):
+    host_port = f"[{host}]:{port}" if ":" in host else f"{host}:{port}"
+    return {"host": host, "port": port, "host_port": host_port}
+
+
+class Site:
+    """Sets the service up in `folder`. What must be undone goes on the exit stack `cleanup`."""
+
+    def __init__(self, settings, folder, cleanup):
+        self.settings = settings
+        self.folder = folder
+        self.journal = Journal(folder / "requests.log")
+        self.faults = Faults(settings["faults"], settings["seed"])
+        self.cookies = {}  # the valid ones, each with its login
+        self._enter_namespace_if_needed()
+        self.switchboard = cleanup.enter_context(contextlib.closing(Switchboard(self, _SERVERS)))
+        ports = dict.fromkeys(("rest", "data_centre"), settings["https_port"])
+        self.endpoints = {
+            server: self.switchboard.add(server, ports.get(server, 0))
+            for server in ("rest", "data_centre", "registration", "plain", "proxy")
+        }
+        self.storage = self._add_storage_hosts()
+        self._publish_names(cleanup)
+        addresses = [endpoint.address for endpoint in self.switchboard.endpoints]
+        self.tls = Tls(folder, settings, addresses + [host["host"] for host in self.storage])
+        self.tls.prepare()
+        self.tokens = Tokens(self.tls)
+        self.accounts = Accounts(self)
+
+    def url(self, server):
+        endpoint = self.endpoints[server]
+        scheme = "https" if server in self.settings["certificates"] else "http"
+        port = "" if endpoint.port == 443 else f":{endpoint.port}"
+        return f"{scheme}://{endpoint.address}{port}"
+
+    def hosts(self):
+        """The host list of every account."""
+        storage = dict.fromkeys((host["host"], host["port"]) for host in self.storage)
+        registration = self.endpoints["registration"]
+        return [
+            *({"host": host, "name": "storage", "port": port} for host, port in storage),
+            {"host": registration.address, "name": "registration", "port": registration.port},
+            *self.settings["extra_hosts"],
+        ]
+
+    def _enter_namespace_if_needed(self):
+        names = {host["name"] for host in self.settings["storage"]} - {None, "localhost"}
+        if names or not namespace.may_bind(self.settings["https_port"]):
+            namespace.enter()
+
+    def _add_storage_hosts(self):
+        hosts = []
+        for wanted in self.settings["storage"]:
+            name = wanted["name"]
+            port = next((host["port"] for host in hosts if host["host"] == name), wanted["port"])
+            address = wanted["address"] or ("127.0.0.1" if name == "localhost" else None)
+            endpoint = self.switchboard.add("gateway", port, address, wanted["state"])
+            host = described(name or endpoint.address, endpoint.port)
+            hosts.append(host | {"address": endpoint.address})
+        return hosts
+
+    def _publish_names(self, cleanup):
+        named = [
+            host for host in self.storage if host["host"] not in (host["address"], "localhost")
+        ]
+        if lines := [f"{host['address']} {host['host']}" for host in named]:
+            namespace.add_names(lines)
+            cleanup.callback(namespace.remove_names, lines)

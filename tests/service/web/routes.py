@@ -1,0 +1,35 @@
+"""Which request goes to which part of the service."""
+
+import functools
+
+from . import account_server, http, registration, rest, yardstick
+
+
+def serve(connection):
+    while True:
+        request = http.Request(connection.link)
+        if request.path.startswith(yardstick.PATH):
+            yardstick.transfer(connection, request)
+            continue
+        request.read_body()
+        name, handler, facts = _route(connection.server, request)
+        with connection.request(name, request.facts() | facts) as exchange:
+            produce = functools.partial(handler, connection.site, exchange.effects)
+            http.respond(connection.link, request, exchange, produce)
+
+
+def _route(server, request):
+    """The request's name, its handler (site, effects) and what else the log tells of it."""
+    place = (server, request.method, request.path)
+    if place in rest.ROUTES:
+        name, function = rest.ROUTES[place]
+        return name, functools.partial(rest.handle, function, request), {}
+    if place == ("rest", "POST", account_server.PATH):
+        call = account_server.Call(request)
+        return call.action, call.handle, {"data": call.data}
+    if place[:2] == ("registration", "POST"):
+        call = registration.Call(request)
+        return call.method, call.handle, {"issued": call.issued}
+    if request.path == "/":
+        return "web", lambda *_: http.Response(200, "The stand-in service\n"), {}
+    return "other", lambda *_: http.Response(404, "Not found\n"), {}
