@@ -1,0 +1,137 @@
+#include "libplinth/descriptor_pool.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "libplinth/file_lock.h"
+#include "libplinth/host_locks.h"
+#include "libplinth/trace.h"
+#include "platform/volume.h"
+
+namespace LinuxEx {
+namespace {
+
+constexpr int kShareLocks = kOpenSharedLock | kOpenExclusiveLock;
+constexpr int kStatusFlags = O_APPEND | O_NONBLOCK;
+// What a parked descriptor can still be made to honour. O_CREAT means nothing for a file that is
+// there; without it here, each refused attempt to create a locked file would park one more.
+constexpr int kReusableFlags =
+    O_ACCMODE | O_CREAT | O_TRUNC | O_CLOEXEC | kStatusFlags | kShareLocks;
+
+int AccessMode(int flags) { return flags & O_ACCMODE; }
+
+// Makes a parked descriptor look as if it had just been opened with `flags`.
+bool Refresh(int fd, int flags) {
+  return (lseek(fd, 0, SEEK_SET) == 0 || errno == ESPIPE) &&
+         fcntl(fd, F_SETFL, flags & kStatusFlags) == 0 &&
+         fcntl(fd, F_SETFD, (flags & O_CLOEXEC) != 0 ? FD_CLOEXEC : 0) == 0;
+}
+
+bool TakeShareLock(int fd, int flags) {
+  if ((flags & kShareLocks) == 0) return true;
+  return flock(fd, ((flags & kOpenExclusiveLock) != 0 ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0;
+}
+
+// Like O_TRUNC, this leaves devices and FIFOs alone.
+bool Truncate(int fd, int flags) {
+  if ((flags & O_TRUNC) == 0 || AccessMode(flags) == O_RDONLY) return true;
+  struct stat status;
+  return fstat(fd, &status) == 0 && (!S_ISREG(status.st_mode) || ftruncate(fd, 0) == 0);
+}
+
+std::unique_ptr<FileObject> MakeFileObject(const Platform::Volume& volume) {
+  if (volume.IsSmb) return std::make_unique<WindowsFileObjectNoRanges>();
+  return std::make_unique<PosixFileObject>();
+}
+
+}  // namespace
+
+DescriptorPool& DescriptorPool::Instance() {
+  static auto* const pool = new DescriptorPool;
+  return *pool;
+}
+
+int DescriptorPool::GetDescriptor(const char* path, int flags, int mode) {
+  const int spare = ReuseSpare(path, flags);
+  const int fd = spare >= 0 ? spare : OpenFresh(path, flags, mode);
+  if (fd < 0) return -1;
+  if ((spare < 0 || Refresh(fd, flags)) && TakeShareLock(fd, flags) && Truncate(fd, flags)) {
+    return fd;
+  }
+
+  // A plain close would end the record locks that other descriptors hold on the file.
+  const int error = errno;
+  PLINTH_FAIL(fd, error);
+  ReleaseDescriptor(fd);
+  errno = error;
+  return -1;
+}
+
+int DescriptorPool::ReleaseDescriptor(int fd) {
+  const std::lock_guard lock(mutex_);
+  const auto entry = descriptors_.extract(fd);
+  if (!entry) return PLINTH_FAIL(fd, EBADF);
+
+  const FileMap::iterator file = entry.mapped().File;
+  file->second.Object->ReleaseDescriptor(fd, entry.mapped().AccessMode);
+  // The last descriptor took the last region with it, so nothing is parked any more.
+  if (--file->second.RefCount == 0) files_.erase(file);
+  return 0;
+}
+
+int DescriptorPool::DoLockOp(const FileRegion& region, LockType type, bool wait) {
+  PLINTH_TRACE_CALL(region.OwnerFd);
+  FileObject* file = GetFileObject(region.OwnerFd);
+  if (!file) return PLINTH_FAIL(region.OwnerFd, EBADF);
+  return type == LockType::kNone ? file->UnlockRegion(region)
+                                 : file->LockRegion(region, type, wait);
+}
+
+int DescriptorPool::ReuseSpare(const char* path, int flags) {
+  struct stat status;
+  if ((flags & ~kReusableFlags) != 0 || stat(path, &status) != 0) return -1;
+  const auto volume = Platform::VolumeOf(path).value_or(Platform::Volume{});
+
+  const std::lock_guard lock(mutex_);
+  const auto file = files_.find({volume.Id, status.st_dev, status.st_ino});
+  if (file == files_.end()) return -1;
+  const int fd = file->second.Object->TakeSpare(AccessMode(flags));
+  if (fd >= 0) Register(fd, flags, file);
+  return fd;
+}
+
+int DescriptorPool::OpenFresh(const char* path, int flags, int mode) {
+  const int fd = open(path, flags & ~(kShareLocks | O_TRUNC), mode);
+  if (fd < 0) return -1;
+  struct stat status;
+  if (fstat(fd, &status) != 0) {
+    const int error = errno;
+    close(fd);
+    return PLINTH_FAIL(fd, error);
+  }
+  const auto volume = Platform::VolumeOf(fd).value_or(Platform::Volume{});
+
+  const std::lock_guard lock(mutex_);
+  const FileId id{volume.Id, status.st_dev, status.st_ino};
+  auto file = files_.find(id);
+  if (file == files_.end()) file = files_.emplace(id, OpenFile{MakeFileObject(volume)}).first;
+  Register(fd, flags, file);
+  return fd;
+}
+
+void DescriptorPool::Register(int fd, int flags, FileMap::iterator file) {
+  descriptors_[fd] = {AccessMode(flags), file};
+  ++file->second.RefCount;
+}
+
+FileObject* DescriptorPool::GetFileObject(int fd) {
+  const std::lock_guard lock(mutex_);
+  PLINTH_TRACE_CALL(fd);
+  const auto entry = descriptors_.find(fd);
+  return entry == descriptors_.end() ? nullptr : entry->second.File->second.Object.get();
+}
+
+}  // namespace LinuxEx

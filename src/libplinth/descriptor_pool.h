@@ -1,0 +1,64 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <compare>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "libplinth/file_object.h"
+
+namespace LinuxEx {
+
+// Knows every descriptor that the library has handed out, and which of them are the same file.
+// Results are a descriptor or 0, or -1 with errno. Thread-safe.
+class DescriptorPool {
+ public:
+  // The pool of the process. It is never destroyed: files are still closed while the process exits.
+  static DescriptorPool& Instance();
+
+  int GetDescriptor(const char* path, int flags, int mode);
+  int ReleaseDescriptor(int fd);
+
+  // Locks a region for its owner or, with LockType::kNone, releases it.
+  int DoLockOp(const FileRegion& region, LockType type, bool wait);
+
+ private:
+  struct FileId {
+    auto operator<=>(const FileId&) const = default;
+
+    uint64_t Volume;
+    dev_t Device;
+    ino_t Inode;
+  };
+
+  struct OpenFile {
+    std::unique_ptr<FileObject> Object;
+    uint64_t RefCount = 0;  // descriptors handed out
+  };
+
+  using FileMap = std::map<FileId, OpenFile>;
+
+  struct Descriptor {
+    int AccessMode;
+    FileMap::iterator File;
+  };
+
+  // Each gives a registered descriptor, or -1.
+  int ReuseSpare(const char* path, int flags);
+  int OpenFresh(const char* path, int flags, int mode);
+
+  // Needs the mutex.
+  void Register(int fd, int flags, FileMap::iterator file);
+
+  // Null for a stranger. The object lives at least as long as the descriptor stays open.
+  FileObject* GetFileObject(int fd);
+
+  std::mutex mutex_;
+  FileMap files_;
+  std::map<int, Descriptor> descriptors_;
+};
+
+}  // namespace LinuxEx
