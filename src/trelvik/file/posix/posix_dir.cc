@@ -1,0 +1,246 @@
+#include "trelvik/file/posix/posix_dir.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+
+#include "libplinth/file_lock.h"
+#include "platform/file_control.h"
+#include "platform/volume.h"
+#include "trelvik/file/os_files.h"
+#include "trelvik/file/posix/posix_file.h"
+#include "trelvik/file/posix/posix_iterator.h"
+#include "trelvik/file/posix/posix_path.h"
+
+namespace {
+
+constexpr uint32_t kDefaultFileMode = 0644;
+constexpr char kApplicationSupportDir[] = "/Library/Application Support";
+
+std::string CurrentDirectory() {
+  std::error_code failure;
+  const std::filesystem::path path = std::filesystem::current_path(failure);
+  return failure ? "/" : path.native();
+}
+
+// The variable's bytes when they are an absolute path, else null.
+const char* AbsolutePathIn(const char* variable) {
+  const char* value = getenv(variable);
+  return value && value[0] == '/' ? value : nullptr;
+}
+
+// A write past the limit for file sizes shall fail, not end the process.
+void IgnoreFileSizeSignal() {
+  static std::once_flag once;
+  std::call_once(once, [] { signal(SIGXFSZ, SIG_IGN); });
+}
+
+bool MakeBlocking(int fd) {
+  const int flags = fcntl(fd, F_GETFL);
+  return flags >= 0 && fcntl(fd, F_SETFL, flags & ~O_NONBLOCK) == 0;
+}
+
+std::string_view IdentifiedName(const file_identifier* identifier) {
+  const auto* ours = dynamic_cast<const the_identifier*>(identifier);
+  return ours ? ours->NativeName() : std::string_view();
+}
+
+// The entry's name in the bytes of the operating system; none when it has no such name.
+std::optional<std::string> NativeName(entry_ref entry) {
+  if (const auto* name = std::get_if<Common::StringView>(&entry)) {
+    // The operating system would stop at the zero and act on another entry.
+    if (name->find(u'\0') != Common::StringView::npos) return std::nullopt;
+    return ConvertFileNameToAscii(*name);
+  }
+  std::string_view name;
+  if (auto* const* iterator = std::get_if<dir_iterator*>(&entry)) {
+    const auto* ours = dynamic_cast<posix_dir::stat_iterator*>(*iterator);
+    if (ours && !ours->HasError()) name = ours->GetFileName();
+  } else {
+    name = IdentifiedName(std::get<const file_identifier*>(entry));
+  }
+  if (name.empty()) return std::nullopt;
+  return std::string(name);
+}
+
+}  // namespace
+
+std::unique_ptr<rio_dir> OpenOSFiles() {
+  // Nothing in here may raise an error: its text would be loaded through this very function.
+  static const auto* const start = new std::string(CurrentDirectory());
+  return std::make_unique<posix_dir>(*start);
+}
+
+std::string posix_dir::GetPath(entry_ref entry, Common::ErrorCode failure) {
+  const std::optional<std::string> name = NativeName(entry);
+  if (!name) {
+    last_error = FileError(LINE_TAG, failure);
+    return {};
+  }
+  std::string path = path_;
+  GetPosixPath(path, *name);
+  last_error = Common::Success;
+  return path;
+}
+
+bool posix_dir::Check(const Common::LineTag& tag, int result, Common::ErrorCode default_code,
+                      const std::string& path, const char* second_path) {
+  if (result == 0) return true;
+  last_error = posix_base_file::ConvertErrorCode(tag, default_code, path.c_str(), second_path);
+  return false;
+}
+
+std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lock_mode locks,
+                                          uint32_t mode, bool no_cache) {
+  const bool writes = (flags & O_ACCMODE) != O_RDONLY;
+  const bool whole_file = locks == lock_mode::whole_file;
+  const bool truncate_later = whole_file && (flags & O_TRUNC) != 0;
+  if (writes) IgnoreFileSizeSignal();
+  if (whole_file) {
+    flags &= ~O_TRUNC;
+    flags |= O_NONBLOCK | (writes ? LinuxEx::kOpenExclusiveLock : LinuxEx::kOpenSharedLock);
+  }
+
+  const int fd = LinuxExOpen(path.c_str(), flags | O_CLOEXEC, static_cast<int>(mode));
+  if (fd < 0) {
+    const int number = errno;
+    last_error = whole_file && (number == EAGAIN || number == EBUSY)
+                     ? FileError(LINE_TAG, kFileLockError).AddPosixError(LINE_TAG, number)
+                     : posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, path.c_str());
+    return nullptr;
+  }
+
+  auto file = std::make_unique<posix_file>(fd, locks);
+  const bool prepared =
+      (!whole_file || MakeBlocking(fd)) && (!no_cache || Platform::AvoidCaching(fd) == 0);
+  if (prepared && truncate_later) file->Truncate(0);
+  if (!prepared || file->HasError()) {
+    last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, path.c_str());
+    if (file->HasError()) last_error.SetCause(file->TakeError());
+    return nullptr;
+  }
+  last_error = Common::Success;
+  return file;
+}
+
+std::unique_ptr<rio_file> posix_dir::OpenEntry(entry_ref entry, int flags, lock_mode locks,
+                                               uint32_t mode) {
+  const std::string path = GetPath(entry);
+  return HasError() ? nullptr : Open(path, flags, locks, mode);
+}
+
+std::unique_ptr<rio_file> posix_dir::CreateEntry(Common::StringView name, int flags,
+                                                 lock_mode locks,
+                                                 const file_access_internals* access) {
+  auto file = OpenEntry(name, flags | O_CREAT, locks, access ? access->UnixMode : kDefaultFileMode);
+  if (last_error.Code() == kFileOpenError) {
+    last_error = FileError(LINE_TAG, kFileCreateError).SetCause(last_error);
+  }
+  return file;
+}
+
+ri_file* posix_dir::DoOpenI(entry_ref entry, lock_mode locks) {
+  return OpenEntry(entry, O_RDONLY, locks).release();
+}
+
+std::unique_ptr<ro_file> posix_dir::OpenO(entry_ref entry, lock_mode locks) {
+  return OpenEntry(entry, O_WRONLY, locks);
+}
+
+std::unique_ptr<rio_file> posix_dir::OpenIO(entry_ref entry, lock_mode locks) {
+  return OpenEntry(entry, O_RDWR, locks);
+}
+
+std::unique_ptr<rio_file> posix_dir::Create(Common::StringView name, lock_mode locks,
+                                            const file_access_internals* access) {
+  return CreateEntry(name, O_RDWR | O_TRUNC, locks, access);
+}
+
+std::unique_ptr<rio_file> posix_dir::OpenOrCreate(Common::StringView name, lock_mode locks,
+                                                  const file_access_internals* access) {
+  return CreateEntry(name, O_RDWR, locks, access);
+}
+
+bool posix_dir::NameLeadsTo(Common::StringView name, const file_object& file) {
+  const auto* local = dynamic_cast<const posix_base_file*>(&file);
+  const std::string path = GetPath(name);
+  if (HasError() || !local) return false;
+
+  struct stat named;
+  struct stat opened;
+  if (stat(path.c_str(), &named) == 0 && fstat(local->Descriptor(), &opened) == 0) {
+    return named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+  }
+  if (errno != ENOENT) {
+    last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path.c_str());
+  }
+  return false;
+}
+
+rio_dir* posix_dir::DoOpenDir(entry_ref entry) {
+  std::string path = GetPath(entry);
+  return HasError() ? nullptr : new posix_dir(std::move(path));
+}
+
+rio_dir* posix_dir::DoOpenDirOfFile(Common::StringView& name) {
+  const size_t slash = name.rfind(u'/');
+  if (slash == Common::StringView::npos) return DoOpenDir(u".");
+  rio_dir* dir = DoOpenDir(name.substr(0, slash + 1));
+  if (dir) name.remove_prefix(slash + 1);
+  return dir;
+}
+
+rio_dir* posix_dir::DoOpenSpecialDir(file_type folder) {
+  switch (folder) {
+    case file_type::application_support: {
+      const char* redirected = AbsolutePathIn(kApplicationSupportVariable);
+      return new posix_dir(redirected ? redirected : kApplicationSupportDir);
+    }
+    case file_type::home:
+    case file_type::profile:
+      if (const char* home = AbsolutePathIn("HOME")) return new posix_dir(home);
+      last_error = FileError(LINE_TAG, kFileOpenError);
+      return nullptr;
+    case file_type::temporary:
+      return new posix_dir("/tmp");
+    case file_type::logs:
+      return new posix_dir("/var/log");
+    default:
+      return rio_dir::DoOpenSpecialDir(folder);
+  }
+}
+
+Common::String posix_dir::FullPath() { return ConvertFileNameFromAscii(WithTrailingSlash(path_)); }
+
+dir_relation posix_dir::CompareDir(const i_dir* other) {
+  const auto* local = dynamic_cast<const posix_dir*>(other);
+  if (!local) return dir_relation::unrelated;
+  if (local->path_ == path_) return dir_relation::same;
+  return local->path_.starts_with(WithTrailingSlash(path_)) ? dir_relation::contains
+                                                            : dir_relation::unrelated;
+}
+
+int posix_dir::CompareIDs(const file_identifier& first, const file_identifier& second) {
+  return IdentifiedName(&first).compare(IdentifiedName(&second));
+}
+
+void posix_dir::GetDriveSize(int64_t& total, int64_t& free, int64_t& available) {
+  total = free = available = 0;
+  const auto volume = Platform::VolumeOf(path_.c_str());
+  if (!volume) {
+    last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path_.c_str());
+  } else if (volume->BlockSize == 0) {
+    last_error = PosixFileError(LINE_TAG, kFileReadError, path_.c_str());
+  } else {
+    total = volume->Blocks * volume->BlockSize;
+    free = volume->FreeBlocks * volume->BlockSize;
+    available = volume->AvailableBlocks * volume->BlockSize;
+    last_error = Common::Success;
+  }
+}

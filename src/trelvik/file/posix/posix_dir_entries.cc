@@ -1,0 +1,113 @@
+// The operations of posix_dir that make, change and remove entries.
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <optional>
+
+#include "platform/file_control.h"
+#include "trelvik/core/debug/assertion.h"
+#include "trelvik/file/posix/posix_dir.h"
+#include "trelvik/file/posix/posix_path.h"
+
+namespace {
+
+constexpr mode_t kDefaultDirMode = 0755;
+constexpr mode_t kPermissionBits = 07777;
+
+std::optional<mode_t> NodeKind(file_type type) {
+  switch (type) {
+    case file_type::regular:
+      return S_IFREG;
+    case file_type::character_device:
+      return S_IFCHR;
+    case file_type::block_device:
+      return S_IFBLK;
+    case file_type::fifo:
+      return S_IFIFO;
+    case file_type::socket:
+      return S_IFSOCK;
+    default:
+      return std::nullopt;
+  }
+}
+
+}  // namespace
+
+void posix_dir::Remove(Common::StringView name) {
+  const std::string path = GetPath(name, kFileRemoveError);
+  if (!HasError()) Check(LINE_TAG, unlink(path.c_str()), kFileRemoveError, path);
+}
+
+void posix_dir::Rename(Common::StringView old_name, Common::StringView new_name) {
+  const std::string from = GetPath(old_name, kFileRenameError);
+  if (HasError()) return;
+  const std::string to = GetPath(new_name, kFileRenameError);
+  if (HasError()) return;
+  Check(LINE_TAG, rename(from.c_str(), to.c_str()), kFileRenameError, from, to.c_str());
+}
+
+void posix_dir::CreateDir(Common::StringView name, const file_access_internals* access) {
+  const std::string path = GetPath(name, kFileCreateError);
+  if (HasError()) return;
+  const int result = mkdir(path.c_str(), access ? access->UnixMode : kDefaultDirMode);
+  const bool is_root = result != 0 && errno == EISDIR;  // Some systems answer so.
+  Check(LINE_TAG, result, is_root ? kFileAlreadyExists : kFileCreateError, path);
+}
+
+void posix_dir::RemoveDir(Common::StringView name) {
+  const std::string path = GetPath(name, kFileRemoveError);
+  if (!HasError()) Check(LINE_TAG, rmdir(path.c_str()), kFileRemoveError, path);
+}
+
+void posix_dir::CreateHardLink(Common::StringView new_name, Common::StringView existing_name) {
+  const std::string path = GetPath(new_name, kFileCreateError);
+  if (HasError()) return;
+  const std::string existing = GetPath(existing_name, kFileCreateError);
+  if (HasError()) return;
+  Check(LINE_TAG, link(existing.c_str(), path.c_str()), kFileCreateError, path, existing.c_str());
+}
+
+void posix_dir::CreateSymLink(Common::StringView new_name, Common::StringView target, file_type,
+                              const file_access_internals*) {
+  const std::string path = GetPath(new_name, kFileCreateError);
+  if (HasError()) return;
+  const std::string text = ConvertFileNameToAscii(target);
+  Check(LINE_TAG, symlink(text.c_str(), path.c_str()), kFileCreateError, path, text.c_str());
+}
+
+void posix_dir::CreateDeviceNode(Common::StringView name, file_type type, uint32_t mode,
+                                 uint32_t major, uint32_t minor) {
+  const std::optional<mode_t> kind = NodeKind(type);
+  if (!kind) {
+    last_error = FileError(LINE_TAG, kFileCreateError);
+    return;
+  }
+  const std::string path = GetPath(name, kFileCreateError);
+  if (HasError()) return;
+
+  const mode_t permissions = mode & kPermissionBits;
+  const dev_t device = IsDevice(type) ? Platform::MakeDevice(major, minor) : 0;
+  int result = mknod(path.c_str(), *kind | permissions, device);
+  // A socket gets its permissions exactly, whatever the umask is.
+  if (result == 0 && type == file_type::socket) result = chmod(path.c_str(), permissions);
+  Check(LINE_TAG, result, kFileCreateError, path);
+}
+
+void posix_dir::SetAccessRights(Common::StringView name, const file_access_internals* access) {
+  if (!access) return SAFE_ASSERT_FAILED("Access");
+  SetUnixPermissions(name, access->UnixMode);
+}
+
+void posix_dir::SetUnixPermissions(Common::StringView name, uint32_t mode) {
+  const std::string path = GetPath(name);
+  if (HasError()) return;
+  Check(LINE_TAG, lchmod(path.c_str(), mode & kPermissionBits), kFileAccessDenied, path);
+}
+
+void posix_dir::SetUnixOwner(Common::StringView name, uint32_t user, uint32_t group) {
+  const std::string path = GetPath(name);
+  if (!HasError()) Check(LINE_TAG, lchown(path.c_str(), user, group), kFileAccessDenied, path);
+}
