@@ -45,9 +45,8 @@ def _print_for_people(description):
         print(f"  {'account':14}{account['login']}: {secrets}")
     if namespace.is_entered():
         print("\nIt has a network of its own. To get there:")
-        print(
-            f"  nsenter -t {os.getpid()} {'-U --preserve-credentials ' if os.getuid() else ''}-n -m -w"
-        )
+        as_user = " -U --preserve-credentials" if os.getuid() else ""
+        print(f"  nsenter -t {os.getpid()} -n -m -w{as_user}")
 
 
 def _serve(scenario, as_json):

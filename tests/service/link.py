@@ -3,7 +3,6 @@
 import contextlib
 import select
 import socket
-import ssl
 import struct
 import time
 
@@ -64,6 +63,8 @@ class Link:
         self._aborted = False
 
     def start_tls(self, context):
+        """Raises `Hangup` if the client only probes the port, and `OSError` if TLS fails."""
+        self._transfer(lambda view: self.sock.recv_into(view, 1, socket.MSG_PEEK), bytearray(1))
         self.sock = context.wrap_socket(self.sock, server_side=True, do_handshake_on_connect=False)
         self.sock.do_handshake()
 
@@ -147,14 +148,14 @@ class Link:
         self._raw.close()
 
     def _receive(self, view):
-        return self._transfer(self.sock.recv_into, view, sending=False)
+        return self._transfer(self.sock.recv_into, view)
 
-    def _transfer(self, operation, view, sending):
+    def _transfer(self, operation, view, sending=False):
         for hindrance in self._hindrances:
             view = view[: hindrance.allow(len(view), sending)]
         try:
             size = operation(view)
-        except (ConnectionError, ssl.SSLError) as error:
+        except OSError as error:
             raise Hangup() from error
         if not size:
             raise Hangup()

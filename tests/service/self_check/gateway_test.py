@@ -1,3 +1,4 @@
+import base64
 import os
 import socket
 import ssl
@@ -77,6 +78,19 @@ class GatewayTest(unittest.TestCase):
             self.assertEqual(client.names(prefix), names)
         web.open("7::f::d", flags=0, suffix="")
         token.open("/1/a", flags=0, suffix="")
+
+    def test_a_token_signed_by_openssl(self):
+        self.start()
+
+        def encode(data):
+            return base64.urlsafe_b64encode(data).rstrip(b"=")
+
+        claims = b'{"sub":"1#alice","exp":9223372036854775807,"scope":[{"role":"readonly"}]}'
+        signed = encode(b'{"alg":"RS256"}') + b"." + encode(claims)
+        command = ["openssl", "dgst", "-sha256", "-sign", self.service.token_key()]
+        token = (signed + b"." + encode(subprocess.check_output(command, input=signed))).decode()
+        self.assertRaisesRegex(Refused, "98006a", self.connect(token=token).open, "/a", suffix="")
+        self.assertRaisesRegex(Refused, "988070", self.connect, token=token[:-6] + "AAAAAA")
 
     def test_lock_levels_and_lease(self):
         self.start()
@@ -223,3 +237,4 @@ class GatewayTest(unittest.TestCase):
         self.assertRaises(ConnectionRefusedError, socket.create_connection, up)
         self.service.resume()
         self.connect()
+        self.assertEqual(self.service.counter("gateway.tls_failures"), 0)
