@@ -12,7 +12,7 @@
 
 // Not recursive. Any coroutine may unlock it.
 struct TRELVIK_EXPORT kiv_co_mutex {
-  kiv_coroutine* owner = nullptr;
+  bool locked = false;
   cd_list waiters;
 
   void lock();
@@ -26,7 +26,7 @@ inline void kiv_co_mutex_unlock(kiv_co_mutex& mutex) { mutex.unlock(); }
 // The mutex is held only after KIV_OK; guard it then with `std::adopt_lock`.
 TRELVIK_EXPORT kiv_sys_result kiv_co_mutex_lock_cancelable(kiv_co_mutex& mutex);
 // True if anyone holds it.
-inline bool kiv_co_mutex_is_locked(const kiv_co_mutex& mutex) { return mutex.owner != nullptr; }
+inline bool kiv_co_mutex_is_locked(const kiv_co_mutex& mutex) { return mutex.locked; }
 
 // A condition variable. Every wait needs the mutex held and returns holding it, also on failure.
 struct kiv_co_cond {

@@ -1,0 +1,41 @@
+#include "libkiv_io/internal/block_pool.h"
+
+#include <mutex>
+#include <vector>
+
+namespace kiv {
+namespace {
+
+// A writer's largest window of unconfirmed data, and a little more.
+constexpr std::size_t kMaxIdleBytes = 80 * 1024 * 1024;
+
+class BlockPool {
+ public:
+  std::byte* take() {
+    std::lock_guard lock(mutex_);
+    if (idle_.empty()) return new std::byte[kBlockSize];
+    std::byte* block = idle_.back().release();
+    idle_.pop_back();
+    return block;
+  }
+
+  void give_back(std::unique_ptr<std::byte[]> block) {
+    std::lock_guard lock(mutex_);
+    if (idle_.size() < kMaxIdleBytes / kBlockSize) idle_.push_back(std::move(block));
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<std::byte[]>> idle_;
+};
+
+}  // namespace
+
+std::shared_ptr<std::byte[]> take_block() {
+  // Never destroyed: a queue may outlive the static objects.
+  static BlockPool& pool = *new BlockPool;
+  return {pool.take(),
+          [](std::byte* block) { pool.give_back(std::unique_ptr<std::byte[]>(block)); }};
+}
+
+}  // namespace kiv

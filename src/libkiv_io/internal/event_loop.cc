@@ -1,0 +1,118 @@
+#include "libkiv_io/internal/event_loop.h"
+
+#include <uv.h>
+
+#include <optional>
+
+#include "libkiv_io/bug.h"
+
+namespace kiv {
+namespace {
+
+// While coroutines are ready, the sockets are asked about this often and not in every turn, which
+// would add a system call to each switch.
+constexpr std::uint64_t kBusyPollIntervalUs = 200;
+
+void require(int status) {
+  if (status != 0) kiv_fatal("cannot set up the event loop: %s", uv_strerror(status));
+}
+
+}  // namespace
+
+// The loop's way to sleep in the host, until a socket is ready, a time has come, or `interrupt`.
+class EventLoop::Poller {
+ public:
+  Poller() {
+    require(uv_loop_init(&uv));
+    require(uv_async_init(&uv, &bell_, nullptr));
+    require(uv_timer_init(&uv, &alarm_));
+  }
+
+  void look() { uv_run(&uv, UV_RUN_NOWAIT); }
+
+  void sleep(std::optional<std::uint64_t> until_us) {
+    uv_timer_stop(&alarm_);
+    if (until_us) {
+      const std::uint64_t left_us = get_elapsed_time(*until_us, get_abs_time_us());
+      uv_update_time(&uv);
+      // libuv runs due timers before it sleeps; stopping keeps it from sleeping on without one.
+      uv_timer_start(
+          &alarm_, [](uv_timer_t* alarm) { uv_stop(alarm->loop); },
+          (left_us + kMicrosPerMilli - 1) / kMicrosPerMilli, 0);
+    }
+    uv_run(&uv, UV_RUN_ONCE);
+  }
+
+  // From any thread.
+  void interrupt() { uv_async_send(&bell_); }
+
+  uv_loop_t uv;
+
+ private:
+  uv_async_t bell_;
+  uv_timer_t alarm_;
+};
+
+EventLoop::EventLoop() : poller_(std::make_unique<Poller>()) {}
+
+uv_loop_s* EventLoop::uv() const { return &poller_->uv; }
+
+void EventLoop::post(kiv_job& job) {
+  if (jobs.push(job)) poller_->interrupt();
+}
+
+void EventLoop::add_user() {
+  KIV_ASSERT(!this_thread.is_loop);
+  std::lock_guard lock(users_mutex_);
+  if (users_ == 0) thread_ = std::thread(&EventLoop::run, this);
+  ++users_;
+}
+
+void EventLoop::remove_user() {
+  std::lock_guard lock(users_mutex_);
+  if (--users_ != 0) return;
+  kiv_job stop;
+  kiv_job_init(nullptr, stop, [this] { stopping_ = true; });
+  post(stop);
+  thread_.join();
+}
+
+void EventLoop::run() {
+  this_thread.is_loop = true;
+  for (stopping_ = false; !stopping_;) {
+    turn_start_us_ = get_abs_time_us();
+    jobs.run();
+    timers.fire(turn_start_us_);
+    scheduler.run_ready();
+    poll();
+  }
+  scheduler.free_stacks();
+  poller_->look();  // Finishes closing the watchers of sockets.
+}
+
+void EventLoop::poll() {
+  if (!scheduler.has_ready() && !stopping_ && jobs.begin_sleep()) {
+    poller_->sleep(timers.next_due_us());
+    jobs.end_sleep();
+  } else if (turn_start_us_ - last_poll_us_ >= kBusyPollIntervalUs) {
+    poller_->look();
+  } else {
+    return;
+  }
+  last_poll_us_ = turn_start_us_;
+}
+
+EventLoop& loop() {
+  static EventLoop& instance = *new EventLoop;
+  return instance;
+}
+
+void call_on_loop(std::function<void()> function) {
+  const LoopUse use;
+  kiv_job job;
+  kiv_job_init(nullptr, job, std::move(function));
+  loop().post(job);
+  loop().jobs.await(job);
+}
+
+}  // namespace kiv

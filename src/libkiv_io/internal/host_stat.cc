@@ -1,0 +1,41 @@
+#include "libkiv_io/internal/host_stat.h"
+
+#include <sys/stat.h>
+
+#include "platform/file_control.h"
+
+namespace kiv {
+namespace {
+
+static_assert(S_IFMT == KIV_S_IFMT && S_IFDIR == KIV_S_IFDIR && S_IFREG == KIV_S_IFREG);
+
+constexpr std::uint64_t kStatBlockSize = 512;
+
+kiv_stat convert(const struct stat& host) {
+  const timespec modified = Platform::ModificationTime(host);
+  return {.mode = host.st_mode,
+          .size = static_cast<std::uint64_t>(host.st_size),
+          .allocated = static_cast<std::uint64_t>(host.st_blocks) * kStatBlockSize,
+          .mtime_us = modified.tv_sec < 0
+                          ? 0
+                          : static_cast<std::uint64_t>(modified.tv_sec) * 1'000'000 +
+                                modified.tv_nsec / 1000};
+}
+
+}  // namespace
+
+kiv_sys_result stat_at(int directory, const char* path, int flags, kiv_stat& status) {
+  struct stat host;
+  if (fstatat(directory, path, &host, flags) != 0) return kiv_sys_result::failure(errno);
+  status = convert(host);
+  return KIV_OK;
+}
+
+kiv_sys_result stat_open_file(int descriptor, kiv_stat& status) {
+  struct stat host;
+  if (fstat(descriptor, &host) != 0) return kiv_sys_result::failure(errno);
+  status = convert(host);
+  return KIV_OK;
+}
+
+}  // namespace kiv

@@ -1,0 +1,77 @@
+#include "libkiv_io/internal/worker_pool.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "libkiv_io/bug.h"
+#include "libkiv_io/internal/this_thread.h"
+
+namespace kiv {
+
+void WorkerPool::submit(std::function<void()> task) {
+  {
+    std::lock_guard lock(mutex_);
+    tasks_.push_back(std::move(task));
+    staff();
+  }
+  changed_.notify_one();
+}
+
+// Starts a thread if a task could run and none is there for it. Needs the mutex.
+void WorkerPool::staff() {
+  const std::size_t present = threads_.size() - absent_;
+  if (present >= std::min(limit_, working_ + tasks_.size())) return;
+  try {
+    threads_.emplace_back(&WorkerPool::work, this);
+  } catch (const std::system_error& error) {
+    if (present == 0) kiv_fatal("cannot start a worker thread: %s", error.what());
+  }
+}
+
+void WorkerPool::work() {
+  this_thread = {.process = &process_, .pool = this};
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    changed_.wait(lock, [this] { return tasks_.empty() ? stopping_ : working_ < limit_; });
+    if (tasks_.empty()) return;
+    const std::function<void()> task = std::move(tasks_.front());
+    tasks_.pop_front();
+    ++working_;
+    lock.unlock();
+    task();
+    lock.lock();
+    --working_;
+  }
+}
+
+void WorkerPool::stop() {
+  std::unique_lock lock(mutex_);
+  KIV_ASSERT(tasks_.empty());
+  stopping_ = true;
+  std::vector<std::thread> threads = std::exchange(threads_, {});
+  lock.unlock();
+  changed_.notify_all();
+  for (std::thread& thread : threads) thread.join();
+  lock.lock();
+  stopping_ = false;
+}
+
+WorkerPool::Absence::Absence() {
+  WorkerPool* pool = this_thread.pool;
+  if (!pool) return;
+  std::lock_guard lock(pool->mutex_);
+  --pool->working_;
+  ++pool->absent_;
+  pool->staff();
+  pool->changed_.notify_one();
+}
+
+WorkerPool::Absence::~Absence() {
+  WorkerPool* pool = this_thread.pool;
+  if (!pool) return;
+  std::lock_guard lock(pool->mutex_);
+  --pool->absent_;
+  ++pool->working_;
+}
+
+}  // namespace kiv

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+struct kiv_process;
+
+namespace kiv {
+
+// Threads that run tasks in the order of submission, at most `limit` at once. They are started as
+// they are needed.
+class WorkerPool {
+ public:
+  WorkerPool(kiv_process& process, std::size_t limit) : process_(process), limit_(limit) {}
+
+  // The task must not throw.
+  void submit(std::function<void()> task);
+  // Ends the threads; no task may be waiting. The pool can be used again afterwards.
+  void stop();
+
+  // While this exists, the calling thread, if it is a worker, does not count against its pool's
+  // limit: what it waits for may need another worker.
+  class Absence {
+   public:
+    Absence();
+    Absence(const Absence&) = delete;
+    Absence& operator=(const Absence&) = delete;
+    ~Absence();
+  };
+
+ private:
+  void work();
+  void staff();
+
+  kiv_process& process_;
+  const std::size_t limit_;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<std::function<void()>> tasks_;
+  std::vector<std::thread> threads_;
+  std::size_t working_ = 0;  // Threads in a task, without the absent ones.
+  std::size_t absent_ = 0;
+  bool stopping_ = false;
+};
+
+}  // namespace kiv

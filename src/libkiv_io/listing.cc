@@ -1,0 +1,73 @@
+#include "libkiv_io/listing.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+
+#include <string_view>
+
+#include "libkiv_io/bug.h"
+#include "libkiv_io/internal/host_stat.h"
+#include "libkiv_io/process.h"
+
+namespace {
+
+class LocalListing final : public kiv_dirent {
+ public:
+  LocalListing(DIR* directory, std::uint32_t flags)
+      : directory_(directory, closedir), flags_(flags) {}
+
+  kiv_sys_result next() {
+    for (;;) {
+      name = nullptr;
+      errno = 0;
+      const dirent* entry = readdir(directory_.get());
+      if (!entry) return errno == 0 ? kiv_sys_result::counted(0) : kiv_sys_result::failure(errno);
+      if (const std::string_view text = entry->d_name; text == "." || text == "..") continue;
+      const kiv_sys_result described = describe(*entry);
+      if (described.errno_value() == ENOENT) continue;  // Deleted since it was listed.
+      name = entry->d_name;
+      return described.ok() ? kiv_sys_result::counted(1) : described;
+    }
+  }
+
+ private:
+  kiv_sys_result describe(const dirent& entry) {
+    stat = {.mode = static_cast<std::uint32_t>(DTTOIF(entry.d_type))};
+    if (!(flags_ & KIV_DIRENT_STAT) && entry.d_type != DT_UNKNOWN) return KIV_OK;
+    return kiv::stat_at(dirfd(directory_.get()), entry.d_name, AT_SYMLINK_NOFOLLOW, stat);
+  }
+
+  std::unique_ptr<DIR, int (*)(DIR*)> directory_;
+  std::uint32_t flags_;
+};
+
+}  // namespace
+
+kiv_sys_result kiv_dirent_first(const std::string& path, std::uint32_t flags,
+                                kiv_dirent_ptr& entry) {
+  DIR* directory = opendir(path.c_str());
+  if (!directory) return kiv_sys_result::failure(errno);
+  auto listing = std::make_unique<LocalListing>(directory, flags);
+  const kiv_sys_result result = listing->next();
+  if (result.ok()) entry = std::move(listing);
+  return result;
+}
+
+kiv_sys_result kiv_dirent_next(kiv_dirent& entry) {
+  auto* listing = dynamic_cast<LocalListing*>(&entry);
+  KIV_ASSERT(listing);
+  return listing->next();
+}
+
+kiv_sys_result kiv_co_dirent_first(const std::string& path, std::uint32_t flags,
+                                   kiv_dirent_ptr& entry) {
+  return kiv_co_filejob([&] { return kiv_dirent_first(path, flags, entry); });
+}
+
+kiv_sys_result kiv_co_dirent_next(kiv_dirent& entry) {
+  return kiv_co_filejob([&] { return kiv_dirent_next(entry); });
+}
+
+void kiv_co_dirent_close(kiv_dirent_ptr entry) {
+  if (entry) kiv_co_filejob([&] { entry.reset(); });
+}

@@ -1,0 +1,142 @@
+#include "libkiv_io/process.h"
+
+#include <exception>
+
+#include "libkiv_io/internal/process_state.h"
+#include "libkiv_io/waits.h"
+
+kiv_process::kiv_process() : state(std::make_unique<kiv::ProcessState>(*this)) {}
+
+kiv_process::~kiv_process() {
+  state->terminate();
+  state->wait();
+}
+
+int kiv_process_start(kiv_process& process, std::string name) {
+  return process.state->start(std::move(name));
+}
+
+void kiv_process_terminate(kiv_process& process) { process.state->terminate(); }
+
+int kiv_process_wait(kiv_process& process) {
+  process.state->wait();
+  return 0;
+}
+
+void kiv_add_termination_job(kiv_process& process, std::function<void()> job) {
+  process.state->add_termination_job(std::move(job));
+}
+
+kiv_process* kiv_current_process() { return kiv::this_thread.process; }
+
+bool kiv_in_evloop() { return kiv::this_thread.is_loop; }
+
+void kiv_file_job_submit(kiv_pool pool, std::function<int()> work, std::function<void(int)> done) {
+  kiv_co_create(nullptr, [pool, work = std::move(work), done = std::move(done)] {
+    done(on_worker(pool, work));
+    return 0;
+  });
+}
+
+namespace kiv {
+namespace {
+
+// A call that is made on one stack for somebody who waits on another.
+class Errand {
+ public:
+  explicit Errand(const std::function<void()>& call) : call_(call) {}
+
+  void run() {
+    try {
+      call_();
+    } catch (...) {
+      failure_ = std::current_exception();
+    }
+  }
+
+  void rethrow_failure() const {
+    if (failure_) std::rethrow_exception(failure_);
+  }
+
+ private:
+  const std::function<void()>& call_;
+  std::exception_ptr failure_;
+};
+
+// Tells a thread that it may go on. The thread may destroy it as soon as it does.
+class Gate {
+ public:
+  void open() {
+    std::lock_guard lock(mutex_);
+    is_open_ = true;
+    opened_.notify_one();
+  }
+
+  void pass() {
+    std::unique_lock lock(mutex_);
+    opened_.wait(lock, [this] { return is_open_; });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable opened_;
+  bool is_open_ = false;
+};
+
+void run_for_coroutine(kiv_process& process, Errand& errand) {
+  kiv_context* context = running().context.get();
+  kiv_co_ref coroutine;
+  {
+    CallbackScope scope(&process);
+    coroutine = kiv_co_create(context, [&errand] {
+      errand.run();
+      return 0;
+    });
+  }
+  kiv_co_join(coroutine);
+}
+
+void run_for_thread(kiv_process& process, Errand& errand) {
+  Gate finished;
+  kiv_job entry;
+  kiv_job_init(&process, entry, [&errand, &finished] {
+    kiv_co_create(nullptr, [&errand, &finished] {
+      errand.run();
+      finished.open();
+      return 0;
+    });
+  });
+  const WorkerPool::Absence absence;
+  kiv_job_wakeup(entry);
+  finished.pass();
+}
+
+}  // namespace
+
+void call_in_process(kiv_process& process, const std::function<void()>& call) {
+  process.state->require_running();
+  Errand errand(call);
+  if (this_thread.is_loop) {
+    run_for_coroutine(process, errand);
+  } else {
+    run_for_thread(process, errand);
+  }
+  errand.rethrow_failure();
+}
+
+void call_on_worker(kiv_pool pool, const std::function<void()>& call) {
+  if (!this_thread.is_loop) return call();
+  kiv_process& process = *running().process;
+  Errand errand(call);
+  kiv_co_event finished;
+  kiv_job homecoming;
+  kiv_job_init(&process, homecoming, [&finished] { kiv_co_event_signal(finished); });
+  process.state->pool(pool).submit([&errand, &homecoming] {
+    errand.run();
+    kiv_job_wakeup(homecoming);
+  });
+  kiv_co_event_wait(finished);
+  errand.rethrow_failure();
+}
+
+}  // namespace kiv
