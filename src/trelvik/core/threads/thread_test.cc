@@ -1,7 +1,9 @@
 #include "trelvik/core/threads/thread.h"
 
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <csignal>
@@ -79,7 +81,9 @@ TEST(Thread, TerminateEndsItFromOutsideOrInside) {
   std::atomic<pid_t> kernel_id = 0;
   Thread sleeper([&kernel_id] {
     kernel_id = gettid();
-    Sleep(10 * kPatience);
+    // The bare system call is no cancellation point, and the thread sanitizer, which loses track of
+    // a thread that is ended inside one of its wrappers, does not wrap it.
+    syscall(SYS_ppoll, nullptr, 0, nullptr, nullptr, 0);
     return 1;
   });
   Testing::AwaitAsleep(kernel_id);
