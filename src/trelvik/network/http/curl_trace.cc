@@ -1,0 +1,97 @@
+#include "trelvik/network/http/curl_trace.h"
+
+#include <algorithm>
+
+#include "trelvik/core/text/ascii.h"
+
+namespace Http::Curl {
+namespace {
+
+constexpr size_t kNotFound = std::string_view::npos;
+constexpr std::string_view kMask = "***";
+
+// The rest of a line is secret after any of these. The first two also match Proxy-Authorization and
+// Set-Cookie; the others are how libcurl tells of its cookie store.
+constexpr std::string_view kSecretMarks[] = {"authorization:", "cookie:", "added cookie",
+                                             "replaced cookie"};
+
+std::string MaskMarkedSecret(std::string_view line) {
+  const std::string lower = Common::ToLowerAscii(line);
+  size_t secret = kNotFound;
+  for (const std::string_view mark : kSecretMarks) {
+    if (const size_t at = lower.find(mark); at != kNotFound) {
+      secret = std::min(secret, at + mark.size());
+    }
+  }
+  if (secret == kNotFound) return std::string(line);
+
+  std::string masked = std::string(line.substr(0, secret)).append(" ").append(kMask);
+  // As in "h2h3 [cookie: ***]".
+  if (masked.find('[') != kNotFound && line.ends_with(']')) masked += ']';
+  return masked;
+}
+
+// The rest of a header that was folded, or sent in pieces. Its name is gone, so it may be any.
+bool IsHeaderFragment(std::string_view line) {
+  if (line.empty()) return false;
+  if (line.front() == ' ' || line.front() == '\t') return true;
+  return line.find(':') == kNotFound && line.find("HTTP/") == kNotFound;
+}
+
+std::string MaskHeaderLine(std::string_view line) {
+  return IsHeaderFragment(line) ? std::string(kMask) : MaskMarkedSecret(line);
+}
+
+using LineMasker = std::string (*)(std::string_view line);
+
+// The head of a request comes as one piece.
+std::string MaskEachLine(std::string_view text, LineMasker mask) {
+  std::string masked;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    const size_t length = text.substr(0, end).ends_with('\r') ? end - 1 : end;
+    masked.append(mask(text.substr(0, length))).append(text.substr(length, end + 1 - length));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return masked;
+}
+
+std::string_view WithoutTrailingSeparators(std::string_view text) {
+  const size_t last = text.find_last_not_of(" \t\r\n:");
+  if (last != kNotFound) return text.substr(0, last + 1);
+  return text.find(':') != kNotFound ? text : std::string_view();
+}
+
+std::string TextLine(std::string_view caption, std::string_view data, LineMasker mask) {
+  const std::string_view text = WithoutTrailingSeparators(data);
+  return text.empty() ? std::string() : std::string(caption) + MaskEachLine(text, mask);
+}
+
+std::string SizeLine(std::string_view caption, std::string_view data) {
+  return std::string(caption) + std::to_string(data.size()) + " bytes";
+}
+
+}  // namespace
+
+std::string TraceLine(curl_infotype kind, std::string_view data) {
+  switch (kind) {
+    case CURLINFO_TEXT:
+      return TextLine("== Info: ", data, MaskMarkedSecret);
+    case CURLINFO_HEADER_IN:
+      return TextLine("<= Recv header: ", data, MaskHeaderLine);
+    case CURLINFO_HEADER_OUT:
+      return TextLine("=> Send header: ", data, MaskHeaderLine);
+    case CURLINFO_DATA_IN:
+      return SizeLine("<= Recv data: ", data);
+    case CURLINFO_DATA_OUT:
+      return SizeLine("=> Send data: ", data);
+    case CURLINFO_SSL_DATA_IN:
+      return SizeLine("<= Recv SSL data: ", data);
+    case CURLINFO_SSL_DATA_OUT:
+      return SizeLine("=> Send SSL data: ", data);
+    default:
+      return {};
+  }
+}
+
+}  // namespace Http::Curl

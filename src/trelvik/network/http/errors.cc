@@ -1,0 +1,57 @@
+#include "trelvik/network/http/errors.h"
+
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/texts.h"
+
+namespace Http {
+namespace {
+
+struct ErrorStatus {
+  int64_t Status;
+  uint32_t Code;
+  TextFromMessageFile Text;
+};
+
+constexpr ErrorStatus kErrorStatuses[] = {
+    {kBadRequest, 0x247000A, TEXT_BAD_REQUEST_ERROR},
+    {kUnauthorized, 0x247000B, TEXT_UNAUTHORIZED_ERROR},
+    {kForbidden, 0x247000C, TEXT_FORBIDDEN_ERROR},
+    {kNotFound, 0x247000D, TEXT_NOT_FOUND_ERROR},
+    {kMethodNotAllowed, 0x247000E, TEXT_METHOD_NOT_ALLOWED_ERROR},
+    {kConflict, 0x247000F, TEXT_CONFLICT_ERROR},
+    {kRequestEntityTooLarge, 0x2470010, TEXT_REQUEST_ENTITY_TOO_LARGE_ERROR},
+    {kUnsupportedMediaType, 0x2470011, TEXT_UNSUPPORTED_MEDIA_TYPE_ERROR},
+    {kServiceUnavailable, 0x2470012, TEXT_SERVICE_UNAVAILABLE_ERROR},
+    {kBadGateway, 0x2470015, TEXT_BAD_GATEWAY_ERROR},
+    {kGatewayTimeout, 0x2470016, TEXT_GATEWAY_TIMEOUT_ERROR},
+    {kInternalServerError, 0x2470017, TEXT_INTERNAL_SERVER_ERROR},
+};
+constexpr ErrorStatus kOtherStatus{0, 0x2470013, TEXT_UNKNOWN_ERROR};
+
+const ErrorStatus& ToErrorStatus(int64_t status) {
+  for (const ErrorStatus& known : kErrorStatuses) {
+    if (known.Status == status) return known;
+  }
+  return kOtherStatus;
+}
+
+}  // namespace
+
+Common::Error CreateError(int64_t status, std::string_view uri, std::string_view details) {
+  const ErrorStatus& kind = ToErrorStatus(status);
+  const Common::String status_text = Core::FormatString(kind.Text, status);
+  return {LINE_TAG,
+          Common::ErrorCode(kind.Code),
+          Core::FormatString(TEXT_REQUEST_FAILED_ERROR, uri, status_text, details),
+          {{"uri", uri}, {"status", status}}};
+}
+
+Common::Error CreateError(const TransportRequest& request, const TransportResult& result) {
+  std::string uri = result.Server.Url;
+  if (result.Server.Port != ServerAddress::kUnknownPort) {
+    uri += ':' + std::to_string(result.Server.Port);
+  }
+  return CreateError(result.Status, uri + request.Path, result.Body);
+}
+
+}  // namespace Http

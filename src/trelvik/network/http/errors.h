@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "trelvik/core/error.h"
+#include "trelvik/network/http/transport.h"
+
+namespace Http {
+
+// A transfer failed. The fields are "requestType", "uri", "host" (the server's URL), "port" and
+// "curlResult". The cause has libcurl's text, and its result as a number of kCurlErrorModule.
+inline constexpr Common::ErrorCode kTransferFailed{0x2470001};
+inline constexpr Common::ErrorCode kCannotInitializeCurl{0x2470007};
+inline constexpr Common::ErrorCode kCannotEscape{0x2470008};
+// The trusted certificates cannot be read or used.
+inline constexpr Common::ErrorCode kTrustFailure{0x247FFFF};
+
+inline constexpr uint16_t kCurlErrorModule = 0x226;
+inline constexpr Common::ErrorCode kCurlCannotResolveProxy{kCurlErrorModule, 5};
+inline constexpr Common::ErrorCode kCurlCannotResolveHost{kCurlErrorModule, 6};
+inline constexpr Common::ErrorCode kCurlCannotConnect{kCurlErrorModule, 7};
+
+// The statuses that the clients tell apart.
+enum Status : int64_t {
+  kOk = 200,
+  kMultipleChoices = 300,
+  kBadRequest = 400,
+  kUnauthorized = 401,
+  kForbidden = 403,
+  kNotFound = 404,
+  kMethodNotAllowed = 405,
+  kConflict = 409,
+  kRequestEntityTooLarge = 413,
+  kUnsupportedMediaType = 415,
+  kLocked = 423,
+  kInternalServerError = 500,
+  kBadGateway = 502,
+  kServiceUnavailable = 503,
+  kGatewayTimeout = 504,
+};
+
+// The error for a status that its caller takes for a failure, whichever it is. The fields are "uri"
+// and "status".
+Common::Error CreateError(int64_t status, std::string_view uri, std::string_view details);
+
+// The same for a finished request, with the body as the details.
+Common::Error CreateError(const TransportRequest& request, const TransportResult& result);
+
+}  // namespace Http

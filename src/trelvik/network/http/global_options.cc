@@ -1,0 +1,88 @@
+#include "trelvik/network/http/global_options.h"
+
+#include "trelvik/core/error_message.h"
+#include "trelvik/core/secret.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/logging/log.h"
+#include "trelvik/network/http/curl_handle.h"
+#include "trelvik/network/http/curl_trace.h"
+#include "trelvik/network/http/url.h"
+#include "trelvik/network/sockets/host_text.h"
+
+namespace Http::Curl {
+namespace {
+
+constexpr long kVerifyHostName = 2;
+constexpr const char* kNoText = nullptr;
+
+CURLcode ssl_ctx_callback(CURL*, void* context, void* certificates) try {
+  const Common::Error error = PopulateX509Store(static_cast<ssl_ctx_st*>(context),
+                                                *static_cast<const CaCertificates*>(certificates));
+  if (!error) return CURLE_OK;
+  Log(LOG_TAG, Logging::kError, Logging::Channel(kLogChannel), "== ssl_ctx_callback: %s",
+      Common::ConvertToUtf8(Common::FormatErrorMessage(error)).c_str());
+  return CURLE_ABORTED_BY_CALLBACK;
+} catch (const std::bad_alloc&) {
+  return CURLE_OUT_OF_MEMORY;
+}
+
+// libcurl decodes the proxy's user and password before it uses them.
+void SetEncoded(Handle& handle, CURLoption option, const std::string& text) {
+  if (text.empty()) return;
+  std::string encoded = Escape(text);
+  const Common::WipeOnExit wipe(encoded);
+  handle.Set(option, encoded);
+}
+
+}  // namespace
+
+GlobalOptions::~GlobalOptions() { Common::Wipe(proxy_.Password); }
+
+void GlobalOptions::SetCustomCACertificates(CaProvider provider) {
+  const std::lock_guard lock(mutex_);
+  provider_ = std::move(provider);
+  provided_.reset();
+}
+
+void GlobalOptions::Set(Handle& handle) {
+  SetHttpsOptions(handle);
+  handle.Set(CURLOPT_FOLLOWLOCATION, 1L);
+  SetProxyOptions(handle);
+}
+
+void GlobalOptions::SetHttpsOptions(Handle& handle) {
+  handle.Set(CURLOPT_SSL_VERIFYPEER, verify_peer_ ? 1L : 0L);
+  handle.Set(CURLOPT_SSL_VERIFYHOST, verify_host_ ? kVerifyHostName : 0L);
+
+  // libcurl has a CA file and a CA folder built in, and trusts each unless it is switched off.
+  if (const CaCertificates* provided = LoadProvidedCertificates()) {
+    handle.Set(CURLOPT_CAINFO, kNoText);
+    handle.Set(CURLOPT_CAPATH, kNoText);
+    handle.Set(CURLOPT_SSL_CTX_FUNCTION, ssl_ctx_callback);
+    handle.Set(CURLOPT_SSL_CTX_DATA, provided);
+  } else if (!ca_file_.empty()) {
+    handle.Set(CURLOPT_CAINFO, ca_file_);
+    handle.Set(CURLOPT_CAPATH, kNoText);
+  }
+}
+
+void GlobalOptions::SetProxyOptions(Handle& handle) const {
+  if (proxy_.Host.empty()) {
+    // Unlike no text at all, the empty one keeps libcurl from asking the environment.
+    handle.Set(CURLOPT_PROXY, "");
+    return;
+  }
+  handle.Set(CURLOPT_PROXY, Network::JoinHostAndPort(proxy_.Host, proxy_.Port));
+  SetEncoded(handle, CURLOPT_PROXYUSERNAME, proxy_.User);
+  SetEncoded(handle, CURLOPT_PROXYPASSWORD, proxy_.Password);
+  handle.Set(CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
+}
+
+const CaCertificates* GlobalOptions::LoadProvidedCertificates() {
+  const std::lock_guard lock(mutex_);
+  if (!provider_) return nullptr;
+  if (!provided_) provided_ = provider_();
+  return &*provided_;
+}
+
+}  // namespace Http::Curl

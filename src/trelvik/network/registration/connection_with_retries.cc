@@ -1,0 +1,25 @@
+#include "trelvik/network/registration/connection_with_retries.h"
+
+#include "trelvik/core/error.h"
+#include "trelvik/core/texts.h"
+#include "trelvik/network/registration/errors.h"
+
+namespace OrvelStorage::RegServer {
+
+XmlRpc::Value ConnectionWithRetries::Execute(const XmlRpc::MethodCall& call) {
+  Common::Error last_error;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    try {
+      if (!IsConnected()) Connect();
+      return inner_->Execute(call);
+    } catch (const Common::Error& error) {
+      Disconnect();
+      last_error = error;
+    }
+  }
+  throw Common::Error(LINE_TAG, kServerUnavailable,
+                      TEXT_ERROR_ORVELSTORAGE_CERTIFICATION_SERVER_UNAVAILABLE)
+      .SetCause(last_error);
+}
+
+}  // namespace OrvelStorage::RegServer

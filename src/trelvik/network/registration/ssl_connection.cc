@@ -1,0 +1,115 @@
+#include "trelvik/network/registration/ssl_connection.h"
+
+#include "trelvik/core/secret.h"
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/network/http/curl_handle.h"
+#include "trelvik/network/http/errors.h"
+#include "trelvik/network/http/global_options.h"
+#include "trelvik/network/registration/errors.h"
+#include "trelvik/network/registration/utils.h"
+#include "trelvik/network/sockets/host_text.h"
+
+namespace OrvelStorage::RegServer {
+namespace {
+
+void CheckCaFile(const std::string& path) {
+  Common::Error reason;
+  try {
+    if (!Http::ReadCaFile(path).empty()) return;
+  } catch (const Common::Error& error) {
+    reason = error;
+  }
+  throw Common::Error(LINE_TAG, XmlRpc::kSystemError,
+                      Core::FormatString(u"Can't read CA file bundle: {0}", path))
+      .SetCause(reason);
+}
+
+}  // namespace
+
+// One libcurl handle, which keeps its connection open between calls.
+class SslConnection::Session {
+ public:
+  explicit Session(const Endpoint& endpoint) {
+    options_.SetVerifyHost(true);
+    options_.SetProxySettings(endpoint.Proxy);
+    if (endpoint.CaPath.empty()) {
+      options_.SetCustomCACertificates(Http::EnumSystemCACertificates);
+    } else {
+      CheckCaFile(endpoint.CaPath);
+      options_.SetCACertificatesLocation(endpoint.CaPath);
+    }
+    options_.Set(handle_);
+    // Unlike the web servers, this one never redirects, and no address of it bypasses the proxy.
+    handle_.Set(CURLOPT_FOLLOWLOCATION, 0L);
+    handle_.Set(CURLOPT_NOPROXY, "");
+    handle_.Set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+    handle_.Set(CURLOPT_URL,
+                "https://" + Network::JoinHostAndPort(endpoint.Address, endpoint.Port));
+    headers_.AddHeader("Content-Type", "text/xml");
+    handle_.Set(CURLOPT_HTTPHEADER, headers_.Get());
+  }
+
+  XmlRpc::MethodResponse Call(const XmlRpc::MethodCall& call) {
+    std::string body = XmlRpc::FormatCall(call);
+    const Common::WipeOnExit wipe(body);
+    handle_.SetBody(body);
+    Http::TransportResult result;
+    if (handle_.Perform(result) != CURLE_OK) {
+      throw Common::Error(LINE_TAG, XmlRpc::kTransportError,
+                          Common::ConvertFromUtf8(handle_.ErrorText()));
+    }
+    if (result.Status != Http::kOk) {
+      throw Common::Error(
+          LINE_TAG, XmlRpc::kTransportError,
+          Core::FormatString("The server answered with HTTP status {0}.", result.Status));
+    }
+    return XmlRpc::ParseResponse(result.Body);
+  }
+
+ private:
+  Http::Curl::GlobalOptions options_;
+  Http::Curl::CurlHeaders headers_;
+  Http::Curl::Handle handle_;
+};
+
+SslConnection::SslConnection(Endpoint endpoint) : endpoint_(std::move(endpoint)) {}
+
+SslConnection::~SslConnection() { Common::Wipe(endpoint_.Proxy.Password); }
+
+void SslConnection::Connect() {
+  Disconnect();
+  session_ = std::make_unique<Session>(endpoint_);
+}
+
+void SslConnection::Disconnect() { session_.reset(); }
+
+XmlRpc::Value SslConnection::Execute(const XmlRpc::MethodCall& call) {
+  Common::Error fault;
+  try {
+    XmlRpc::MethodResponse response = session_->Call(call);
+    if (!response.IsFault) return std::move(response.Result);
+    fault = Utils::FaultToError(response.Result);
+  } catch (const Common::Error& failure) {
+    throw ConnectionError(LINE_TAG, failure.Head()->GetText());
+  }
+  throw fault;
+}
+
+Common::Error SslConnection::ConnectionError(Common::LineTag tag,
+                                             Common::StringView description) const {
+  const Common::ErrorField address("address", endpoint_.Address);
+  const Common::ErrorField port("port", endpoint_.Port);
+  const Network::HttpProxySettings& proxy = endpoint_.Proxy;
+  if (proxy.Host.empty()) return {tag, kCallFailed, description, {address, port}};
+  return {tag,
+          kCallFailed,
+          description,
+          {address,
+           port,
+           {"proxyAddress", proxy.Host},
+           {"proxyPort", proxy.Port},
+           {"proxyUser", proxy.User}}};
+}
+
+}  // namespace OrvelStorage::RegServer

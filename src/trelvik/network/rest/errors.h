@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+
+#include "trelvik/core/error_code.h"
+
+namespace Sorn {
+
+// The tool's own errors are of this module too.
+inline constexpr uint16_t kSornApiErrorModule = 0x64;
+
+// Statuses above 399; each error has the field "StatusCode".
+inline constexpr Common::ErrorCode kUnauthorized{0x640002};     // 401
+inline constexpr Common::ErrorCode kServiceFailure{0x640003};   // all others
+inline constexpr Common::ErrorCode kAccountDisabled{0x640005};  // 423
+inline constexpr Common::ErrorCode kForbidden{0x640006};        // 403
+
+// The answer is not JSON, or one of its values has the wrong type.
+inline constexpr Common::ErrorCode kJsonParseError{0x640004};
+
+// These two have the answer's body as the field "Response".
+inline constexpr Common::ErrorCode kUnexpectedResponse{0x640008};
+inline constexpr Common::ErrorCode kInvalidOneTimeCode{0x640011};
+
+}  // namespace Sorn

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// An IPv6 address stands in brackets wherever a port may follow it, and bare for the resolver.
+namespace Network {
+
+// "host:443" or "[::1]:443". The host may come with or without its brackets.
+std::string JoinHostAndPort(std::string_view host, uint32_t port);
+
+// "::1" for "[::1]"; any other host as it is.
+std::string WithoutBrackets(std::string_view host);
+
+}  // namespace Network
