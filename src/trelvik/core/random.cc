@@ -7,6 +7,7 @@
 #include <span>
 
 #include "platform/random_bytes.h"
+#include "platform/unique_fd.h"
 #include "trelvik/core/debug/assertion.h"
 
 namespace {
@@ -24,14 +25,13 @@ bool Fill(std::span<std::byte> buffer, const Source& source) {
 }
 
 bool FillFromDevice(std::span<std::byte> buffer, const char* path) {
-  const int device = open(path, O_RDONLY | O_CLOEXEC);
-  if (device < 0) {
+  const Platform::UniqueFd device(open(path, O_RDONLY | O_CLOEXEC));
+  if (!device) {
     SAFE_ASSERT(!"Can't open random device");
     return false;
   }
   const bool filled =
-      Fill(buffer, [device](void* into, size_t size) { return read(device, into, size); });
-  close(device);
+      Fill(buffer, [&device](void* into, size_t size) { return read(device.Get(), into, size); });
   if (!filled) SAFE_ASSERT(!"Can't read from random device");
   return filled;
 }
