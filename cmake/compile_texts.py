@@ -47,9 +47,13 @@ def add_entry(line, texts, fixed):
         fixed[name] = slot
 
 
+def slots_end(entries):
+    return max((slot for slot, _ in entries.values()), default=FIRST_SLOT) + SLOT_SIZE
+
+
 def message_file(entries):
     texts = dict(entries.values())
-    table_end = max(texts, default=FIRST_SLOT) + SLOT_SIZE
+    table_end = slots_end(entries)
     table, body = b"", b"\0\0"  # The slots between identifiers share this empty text.
     for slot in range(FIRST_SLOT, table_end, SLOT_SIZE):
         start = table_end
@@ -67,6 +71,8 @@ def header(entries):
         f"inline constexpr TextFromMessageFile {name}{{{identifier}}};"
         for name, (identifier, _) in entries.items()
     ]
+    lines += ["", "// Every identifier lies below this offset."]
+    lines += [f"inline constexpr uint32_t kTextSlotsEnd = {slots_end(entries)};"]
     return "\n".join(lines) + "\n"
 
 

@@ -1,0 +1,108 @@
+#include "trelvik/config/resources/module.h"
+
+#include "platform/bundle_resources.h"
+#include "trelvik/config/resources/languages.h"
+#include "trelvik/core/module_path.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/core/threads/lock_guard.h"
+#include "trelvik/core/threads/mutex.h"
+#include "trelvik/file/os_files.h"
+#include "trelvik/file/zip/zip_file.h"
+
+namespace ResourceApi {
+
+class ModuleHandle {
+ public:
+  explicit ModuleHandle(std::unique_ptr<si_dir> archive) : archive_(std::move(archive)) {}
+
+  std::unique_ptr<si_file> Open(std::string_view name, std::optional<std::string_view> locale) {
+    const Common::LockGuard lock(mutex_);
+    return locale ? Common::OpenFileByLocale(*archive_, name, *locale)
+                  : Common::OpenLocalizedDataFile(*archive_, name);
+  }
+
+ private:
+  Mutex mutex_;  // Every look-up writes the directory's last error.
+  std::unique_ptr<si_dir> archive_;
+};
+
+namespace {
+
+constexpr Common::StringView kModuleExtension = u".dat";
+constexpr size_t kReadSize = 65536;
+
+Common::StringView WithoutExtension(Common::StringView path) {
+  const size_t last = path.find_last_of(u"./");
+  return last != path.npos && last != 0 && path[last] == u'.' ? path.substr(0, last) : path;
+}
+
+bool Usable(const FileHandle* file) { return file != nullptr && !file->HasError(); }
+
+}  // namespace
+
+void CloseModule(ModuleHandle* module) { delete module; }
+
+void CloseFile(FileHandle* file) { delete file; }
+
+std::vector<Common::String> ModuleLocations(Common::StringView path) {
+  const Common::String beside = Common::String(WithoutExtension(path)).append(kModuleExtension);
+  const std::string name = Common::ConvertToUtf8(beside.substr(beside.rfind(u'/') + 1));
+  const std::string bundled = Platform::BundleResourcePath(DoGetExeFullPath(), name);
+  return {beside, Common::ConvertFromUtf8(bundled), Common::String(path)};
+}
+
+ModulePtr OpenModule(Common::StringView path) {
+  if (path.empty()) return nullptr;
+  const std::unique_ptr<rio_dir> files = OpenOSFiles();
+  for (const Common::String& location : ModuleLocations(path)) {
+    std::unique_ptr<ri_file> file = files->OpenI(location, lock_mode::whole_file);
+    if (!file) continue;
+    std::unique_ptr<si_dir> archive = OpenZipFile(std::move(file));
+    return ModulePtr(archive ? new ModuleHandle(std::move(archive)) : nullptr);
+  }
+  return nullptr;
+}
+
+FilePtr OpenFile(ModuleHandle* module, std::string_view name,
+                 std::optional<std::string_view> locale) {
+  return FilePtr(module != nullptr ? module->Open(name, locale).release() : nullptr);
+}
+
+bool GetFileSize(FileHandle* file, uint64_t& size) {
+  if (Usable(file)) size = file->Size();
+  return Usable(file);
+}
+
+bool RewindFile(FileHandle* file) {
+  if (Usable(file)) file->Rewind();
+  return Usable(file);
+}
+
+bool ReadFile(FileHandle* file, void* buffer, size_t size, size_t& done) {
+  if (Usable(file)) file->Read(buffer, size, done);
+  return Usable(file);
+}
+
+std::vector<uint8_t> GetFileError(FileHandle* file) {
+  if (file == nullptr) return {};
+  return file->TakeError().Serialize();
+}
+
+std::optional<std::vector<uint8_t>> ReadToEnd(FileHandle* file) {
+  std::vector<uint8_t> bytes;
+  for (size_t done = kReadSize; done > 0;) {
+    const size_t kept = bytes.size();
+    bytes.resize(kept + kReadSize);
+    if (!ReadFile(file, bytes.data() + kept, kReadSize, done)) return std::nullopt;
+    bytes.resize(kept + done);
+  }
+  bytes.shrink_to_fit();
+  return bytes;
+}
+
+std::vector<uint8_t> LoadFile(ModuleHandle* module, std::string_view name,
+                              std::optional<std::string_view> locale) {
+  return ReadToEnd(OpenFile(module, name, locale).get()).value_or(std::vector<uint8_t>());
+}
+
+}  // namespace ResourceApi

@@ -1,0 +1,71 @@
+#include "trelvik/config/resources/temporary_directory.h"
+
+#include "trelvik/config/resources/program_resources.h"
+#include "trelvik/core/guid.h"
+#include "trelvik/core/texts.h"
+#include "trelvik/file/os_files.h"
+#include "trelvik/file/utils.h"
+
+namespace EnterpriseInstaller {
+namespace {
+
+std::unique_ptr<rio_dir> GetTempDirectory(Common::StringView parent) {
+  const std::unique_ptr<rio_dir> files = OpenOSFiles();
+  std::unique_ptr<rio_dir> base =
+      parent.empty() ? files->OpenSpecialDir(file_type::temporary) : files->OpenDir(parent);
+  if (!base) throw files->TakeError();
+  Common::ThrowIfFailed(CreateDirRecursive(*base));
+  return base;
+}
+
+Common::String UniqueName() {
+  Common::Guid guid;
+  if (!Common::CreateGuid(guid)) throw InternalError(LINE_TAG);
+  return Common::Widen(Common::Guid2Text(guid));
+}
+
+}  // namespace
+
+Common::Error InternalError(const Common::LineTag& tag) {
+  return Common::Error(tag, kInternalError, TEXT_ENTERPRISE_INSTALLER_ERROR_INTERNAL);
+}
+
+TemporaryDirectory::TemporaryDirectory(Common::StringView parent) {
+  const std::unique_ptr<rio_dir> base = GetTempDirectory(parent);
+  const Common::String name = UniqueName();
+  base->CreateDir(name, nullptr);
+  Common::ThrowIfFailed(base->TakeError());
+  folder_ = base->OpenDir(name);
+  if (!folder_) throw base->TakeError();
+}
+
+TemporaryDirectory::~TemporaryDirectory() {
+  // What cannot be removed is left to the system, which cleans its temporary folder.
+  static_cast<void>(RemoveDirRecursive(*folder_, /*keep_top=*/false));
+}
+
+Common::String TemporaryDirectory::GetPath() const {
+  Common::String path = folder_->FullPath();
+  if (!path.ends_with(folder_->PathSeparator())) path += folder_->PathSeparator();
+  return path;
+}
+
+Common::String TemporaryResources::Extract(Common::StringView resource) {
+  return ExtractAs(resource, resource);
+}
+
+Common::String TemporaryResources::ExtractAs(Common::StringView resource,
+                                             Common::StringView target) {
+  ExtractZipFile(resource, target);
+  return GetPath().append(target);
+}
+
+void TemporaryResources::ExtractZipFile(Common::StringView resource, Common::StringView target) {
+  const std::unique_ptr<si_file> source = ZipDataFileOpen(resource);
+  if (!source) throw InternalError(LINE_TAG);
+  const std::unique_ptr<rio_file> copy = folder().Create(target, lock_mode::whole_file, nullptr);
+  if (!copy) throw folder().TakeError();
+  Common::ThrowIfFailed(SimpleCopyFile(source.get(), copy.get()));
+}
+
+}  // namespace EnterpriseInstaller
