@@ -1,6 +1,6 @@
 #pragma once
 
-#include "trelvik/core/error_code.h"
+#include "trelvik/core/error.h"
 
 namespace Common {
 
@@ -18,5 +18,9 @@ inline constexpr ErrorCode kRegFailedToRemoveTag{0xBE0068};
 inline constexpr ErrorCode kRegSubkeyNotFound{0xBE0081};
 // The field "Value" holds the name.
 inline constexpr ErrorCode kRegValueNotFound{0xBE0082};
+
+// The error with one of these codes and the text that belongs to it.
+Error RegistryError(const LineTag& tag, ErrorCode code,
+                    std::initializer_list<ErrorField> fields = {});
 
 }  // namespace Common

@@ -1,0 +1,116 @@
+#include "trelvik/config/registry/file_accessor.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "trelvik/core/text/numbers.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/file/file_error.h"
+
+namespace Common::Registry {
+namespace {
+
+constexpr StringView tmpSuffix = u".tmp";
+constexpr StringView kDamagedSuffix = u".damaged";
+constexpr file_access_internals kOwnerOnly{S_IRUSR | S_IWUSR};
+
+// Each lost attempt means that somebody else has saved. The limit is for a file system on which a
+// file never looks the same twice.
+constexpr int kMaxLockAttempts = 10000;
+
+void LockFirstByte(ri_file& file) { file.LockShared(0, 1, /*wait=*/true); }
+void LockFirstByte(rio_file& file) { file.LockExclusive(0, 1, /*wait=*/true); }
+
+// Unlike a folder's iterators, this follows symbolic links.
+bool Describe(StringView path, struct stat& status) {
+  return stat(ConvertToUtf8(path).c_str(), &status) == 0;
+}
+
+Error Unless(ErrorCode harmless, Error error) { return error.Code() == harmless ? Success : error; }
+
+}  // namespace
+
+// A save replaces the file, so one who waited for its lock may hold a file that is no longer there.
+template <typename File, typename Open>
+Error FileAccessor::OpenLocked(std::unique_ptr<File>& file, Open open) {
+  // Opening a FIFO would wait for ever, and a device may never end.
+  struct stat status = {};
+  if (Describe(Path(), status) && !S_ISREG(status.st_mode)) {
+    return FileError(LINE_TAG, kFileUnsupported);
+  }
+  for (int attempt = 0; attempt < kMaxLockAttempts; ++attempt) {
+    std::unique_ptr<File> opened = open();
+    if (!opened) return folder_->TakeError();
+    LockFirstByte(*opened);
+    if (Error error = Unless(kFileUnsupported, opened->TakeError())) return error;
+    if (folder_->NameLeadsTo(name_, *opened)) {
+      file = std::move(opened);
+      return Success;
+    }
+    if (Error error = Unless(kFileNotFound, folder_->TakeError())) return error;
+  }
+  return FileError(LINE_TAG, kFileLockError);
+}
+
+Error FileAccessor::OpenI(std::unique_ptr<ri_file>& file) {
+  return OpenLocked(file, [&] { return folder_->OpenI(name_, lock_mode::byte_ranges); });
+}
+
+Error FileAccessor::OpenIO(std::unique_ptr<rio_file>& file) {
+  created_temporary_ = false;
+  return OpenLocked(file, [&] {
+    std::unique_ptr<rio_file> opened = folder_->OpenIO(name_, lock_mode::byte_ranges);
+    created_file_ = !opened && folder_->last_error.Code() == kFileNotFound;
+    // Somebody else may create and fill it first, so this must not truncate.
+    if (created_file_) opened = folder_->OpenOrCreate(name_, lock_mode::byte_ranges, nullptr);
+    return opened;
+  });
+}
+
+Error FileAccessor::TmpOpenO(std::unique_ptr<ro_file>& temporary) {
+  std::unique_ptr<ro_file> created =
+      folder_->CreateO(TmpName(), lock_mode::whole_file, &kOwnerOnly);
+  if (!created) return folder_->TakeError();
+  created_temporary_ = true;
+  if (Error error = CopyAccessRights()) return error;
+  temporary = std::move(created);
+  return Success;
+}
+
+Error FileAccessor::CopyAccessRights() {
+  struct stat status = {};
+  if (!Describe(Path(), status)) {
+    const int number = errno;
+    return FileError(LINE_TAG, kFileReadError).AddPosixError(LINE_TAG, number);
+  }
+  // Who may not give a file away may still be a member of its group.
+  folder_->SetUnixOwner(TmpName(), status.st_uid, status.st_gid);
+  if (folder_->TakeError()) folder_->SetUnixOwner(TmpName(), static_cast<uid_t>(-1), status.st_gid);
+  folder_->SetUnixPermissions(TmpName(), status.st_mode & ACCESSPERMS);
+  return folder_->TakeError();
+}
+
+// A link needs no room on the disk, keeps the access rights, and never overwrites.
+Error FileAccessor::KeepAside() {
+  const String first_choice = String(name_).append(kDamagedSuffix);
+  folder_->CreateHardLink(first_choice, name_);
+  for (uint64_t number = 2; folder_->last_error.Code() == kFileAlreadyExists; ++number) {
+    folder_->CreateHardLink(first_choice + u'.' + ToString(number), name_);
+  }
+  return folder_->TakeError();
+}
+
+Error FileAccessor::TmpRename() {
+  folder_->Rename(TmpName(), name_);
+  return folder_->TakeError();
+}
+
+void FileAccessor::Abandon(rio_file& file) {
+  if (created_temporary_) folder_->Remove(TmpName());
+  if (created_file_ && file.Size() == 0 && !file.HasError()) folder_->Remove(name_);
+}
+
+String FileAccessor::TmpName() const { return String(name_).append(tmpSuffix); }
+
+}  // namespace Common::Registry

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+
+#include "trelvik/core/error.h"
+#include "trelvik/core/text/string.h"
+#include "trelvik/file/dir.h"
+
+namespace Common::Registry {
+
+// The only way in which the registry opens, locks and replaces one of its files. Failures are the
+// file layer's errors. A file system without locks is used without them.
+class FileAccessor {
+ public:
+  // `folder` is a folder of the local file system.
+  FileAccessor(std::unique_ptr<rio_dir> folder, String name)
+      : folder_(std::move(folder)), name_(std::move(name)) {}
+
+  String Path() const { return folder_->FullPath() + name_; }
+
+  // Each waits for a lock on the file that the name leads to, which lasts until `file` ends: OpenI
+  // for a shared one, OpenIO for an exclusive one. OpenIO creates a missing file, empty.
+  Error OpenI(std::unique_ptr<ri_file>& file);
+  Error OpenIO(std::unique_ptr<rio_file>& file);
+
+  // The steps of a replacement, all under the lock of OpenIO.
+
+  // An empty temporary file with the file's mode and, as far as permitted, its owner. A lock error
+  // when somebody else holds it open.
+  Error TmpOpenO(std::unique_ptr<ro_file>& temporary);
+
+  // Gives the file's present content a second name, which no earlier content has.
+  Error KeepAside();
+
+  Error TmpRename();
+
+  // After a failure: removes whatever OpenIO and TmpOpenO have created.
+  void Abandon(rio_file& file);
+
+ private:
+  template <typename File, typename Open>
+  Error OpenLocked(std::unique_ptr<File>& file, Open open);
+  Error CopyAccessRights();
+  String TmpName() const;
+
+  std::unique_ptr<rio_dir> folder_;
+  String name_;
+  bool created_file_ = false;
+  bool created_temporary_ = false;
+};
+
+}  // namespace Common::Registry

@@ -1,0 +1,225 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "tests/support/command.h"
+#include "trelvik/config/testing/registry_fixture.h"
+#include "trelvik/core/text/numbers.h"
+#include "trelvik/file/file_error.h"
+
+namespace Common {
+namespace {
+
+using namespace TestSupport;
+using testing::ElementsAre;
+using RegistryFiles = RegistryFixture;
+
+constexpr uid_t kNobody = 65534;
+constexpr char kValueA[] = "<value name='A' type='TString'>0</value>";
+
+// Permissions mean nothing to root, who is therefore somebody else in this scope.
+class Unprivileged {
+ public:
+  explicit Unprivileged(const TempDir& dir) {
+    if (getuid() != 0) return;
+    RunCommand("chown -R " + std::to_string(kNobody) + ' ' + ShellQuote(dir.Path()));
+    EXPECT_EQ(seteuid(kNobody), 0);
+  }
+  ~Unprivileged() { EXPECT_EQ(seteuid(getuid()), 0); }
+};
+
+// In this scope the disk is full once a file has `size` bytes.
+class SmallDisk {
+ public:
+  explicit SmallDisk(rlim_t size) {
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit small{size, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+  }
+  ~SmallDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+  rlimit before_{};
+};
+
+TEST_F(RegistryFiles, AreRewrittenSortedAndWithoutWhatDoesNotCount) {
+  WriteApp(
+      "<key name='b' x='1'>text</key><!-- c --><Value name='odd'/><key/>"
+      "<value name='z' type='Tdword'>1</value><value name='z' type='Tdword'>2</value>");
+  Set(Create(App(), u"a"), u"v", u"<x>");
+  EXPECT_EQ(ReadFile(PathOf("App.config")),
+            "\xEF\xBB\xBF<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\r\n"
+            "<registry name=\"App\">\r\n"
+            "\t<value name=\"z\" type=\"Tdword\">2</value>\r\n"
+            "\t<key name=\"a\">\r\n"
+            "\t\t<value name=\"v\" type=\"TString\">\"&lt;x>\"</value>\r\n"
+            "\t</key>\r\n"
+            "\t<key name=\"b\" />\r\n"
+            "</registry>\r\n");
+}
+
+TEST_F(RegistryFiles, TwoWritersAreMerged) {
+  using Change = std::function<void(const Key&)>;
+  const auto set = [](StringView name, String text) -> Change {
+    return [=](const Key& app) { Set(app, name, text); };
+  };
+  const auto set_in = [](StringView path, StringView name) -> Change {
+    return [=](const Key& app) { Set(Create(app, path), name, u"1"); };
+  };
+  const Change delete_value = [](const Key& app) { ThrowIfFailed(app->DeleteValue(u"A")); };
+  const Change delete_key = [](const Key& app) { ThrowIfFailed(app->DeleteSubkey(u"K")); };
+
+  const std::tuple<Change, Change, const char*> cases[] = {
+      {set(u"B", u"1"), set(u"C", u"2"), "A=0 B=1 C=2 K()"},
+      {set(u"B", u"1"), set(u"B", u"2"), "A=0 B=2 K()"},
+      {set(u"A", u"1"), set(u"A", u"2"), "A=2 K()"},
+      {set(u"A", u"1"), set(u"B", u"2"), "A=1 B=2 K()"},
+      {delete_value, set(u"B", u"2"), "B=2 K()"},
+      {set(u"A", u"1"), delete_value, "K()"},
+      {delete_key, set_in(u"K", u"x"), "A=0"},
+      {set_in(u"N", u"x"), set_in(u"N", u"y"), "A=0 K() N(x=1 y=1)"},
+  };
+  for (const auto& [saved_first, saved_last, expected] : cases) {
+    WriteApp(std::string(kValueA) + "<key name='K'/>");
+    Key slower = App();
+    saved_first(App());
+    saved_last(slower);
+    slower.reset();
+    EXPECT_EQ(Dump(App()), expected);
+  }
+}
+
+TEST_F(RegistryFiles, EightProcessesLoseNoValue) {
+  constexpr uint32_t kProcesses = 8, kRounds = 50;
+  std::vector<pid_t> children;
+  for (uint32_t process = 0; process < kProcesses; ++process) {
+    children.push_back(fork());
+    if (children.back() != 0) continue;
+    for (uint32_t n = process * kRounds; n < (process + 1) * kRounds; ++n)
+      Set(App(), ToString(n), n);
+    _exit(static_cast<int>(TakeFailures().size()));
+  }
+  for (const pid_t child : children) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+
+  const Key app = App();
+  for (uint32_t n = 0; n < kProcesses * kRounds; ++n)
+    EXPECT_EQ(Get(app, ToString(n)), RegValueData(n));
+  EXPECT_EQ(RunCommand("xmllint --noout " + ShellQuote(PathOf("App.config"))).status, 0);
+  EXPECT_THAT(Files(), ElementsAre("App.config"));
+}
+
+TEST_F(RegistryFiles, ALookChangesNothing) {
+  const std::map<std::string, std::string> files = {
+      {"Damaged.config", "<registry name='Damaged'><value"},
+      {"Empty.config", ""},
+      {"Foreign.config", "<settings name='Foreign'><!-- theirs --></settings>"},
+      {"Unreadable.config", "<registry name='Unreadable'><key name='k'/></registry>"},
+      {"notes.txt", "\x89PNG"}};
+  for (const auto& [name, content] : files) WriteFile(PathOf(name), content);
+  chmod(PathOf("Unreadable.config").c_str(), 0);
+  mkfifo(PathOf("pipe").c_str(), 0666);
+  std::filesystem::create_symlink("nowhere", PathOf("Dangling.config"));
+  const std::vector<std::string> names = Files();
+  {
+    const Key brand = Brand();
+    const Unprivileged scope(dir_);
+    EXPECT_EQ(Dump(brand),
+              "Damaged() Dangling() Empty() Foreign() Unreadable() notes.txt() pipe()");
+  }
+  chmod(PathOf("Unreadable.config").c_str(), 0600);
+  for (const auto& [name, content] : files) EXPECT_EQ(ReadFile(PathOf(name)), content);
+  EXPECT_EQ(Files(), names);
+}
+
+TEST_F(RegistryFiles, DamagedAndForeignBytesAreKeptBeforeAChange) {
+  const std::pair<std::string, std::string> cases[] = {{"<registry name='App'><val", ".damaged"},
+                                                       {"BXML\1\1", ".damaged.2"},
+                                                       {"<other name='App'/>", ".damaged.3"}};
+  for (const auto& [bytes, suffix] : cases) {
+    WriteFile(PathOf("App.config"), bytes);
+    Set(App(), u"B", u"1");
+    EXPECT_EQ(Dump(App()), "B=1");
+  }
+  for (const auto& [bytes, suffix] : cases)
+    EXPECT_EQ(ReadFile(PathOf("App.config" + suffix)), bytes);
+}
+
+TEST_F(RegistryFiles, DamageSinceLoadingDeletesNothing) {
+  WriteApp(kValueA);
+  Key app = App();
+  Set(app, u"B", u"1");
+  WriteFile(PathOf("App.config"), "garbage");
+  app.reset();
+  EXPECT_EQ(Dump(App()), "A=0 B=1");
+  EXPECT_EQ(ReadFile(PathOf("App.config.damaged")), "garbage");
+}
+
+TEST_F(RegistryFiles, AFailedSaveIsReportedAndLeavesTheFile) {
+  WriteApp(kValueA);
+  const std::string path = PathOf("App.config");
+  const std::string before = ReadFile(path);
+  {
+    const SmallDisk disk(200);
+    Set(App(), u"B", String(1000, u'x'));
+  }
+  EXPECT_THAT(TakeFailures(), ElementsAre(kFileDiskFull));
+  EXPECT_THAT(Files(), ElementsAre("App.config"));
+  {
+    const Unprivileged scope(dir_);
+    const Key app = App();
+    Set(app, u"B", u"1");
+    chmod(path.c_str(), 0400);
+  }
+  EXPECT_THAT(TakeFailures(), ElementsAre(kFileAccessDenied));
+
+  chmod(path.c_str(), 0600);
+  const int others = open((path + ".tmp").c_str(), O_CREAT | O_RDWR, 0600);
+  flock(others, LOCK_EX);
+  Set(App(), u"B", u"1");
+  close(others);
+  EXPECT_THAT(TakeFailures(), ElementsAre(kFileLockError));
+  EXPECT_THAT(Files(), ElementsAre("App.config", "App.config.tmp"));
+  EXPECT_EQ(ReadFile(path), before);
+}
+
+TEST_F(RegistryFiles, AKeyWhoseFileCannotBeWrittenIsNotCreated) {
+  Error error;
+  {
+    const SmallDisk disk(10);
+    Key key;
+    error = Brand()->CreateSubkey(u"App", key);
+  }
+  EXPECT_EQ(error.Code(), kFileDiskFull);
+  EXPECT_THAT(Files(), testing::IsEmpty());
+}
+
+TEST_F(RegistryFiles, KeepTheirModeAndOwner) {
+  const std::string path = PathOf("App.config");
+  const uid_t owner = getuid() == 0 ? kNobody : getuid();
+  WriteApp("");
+  ASSERT_EQ(chown(path.c_str(), owner, -1), 0);
+  for (const mode_t mode : {0600, 0666}) {
+    chmod(path.c_str(), mode);
+    WriteFile(path + ".tmp", std::string(1000, '?'));
+    Set(App(), u"B", u"1");
+    struct stat status = {};
+    stat(path.c_str(), &status);
+    EXPECT_EQ(status.st_mode & ALLPERMS, mode);
+    EXPECT_EQ(status.st_uid, owner);
+    EXPECT_EQ(Dump(App()), "B=1");
+  }
+}
+
+}  // namespace
+}  // namespace Common
