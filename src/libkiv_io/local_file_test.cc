@@ -1,0 +1,103 @@
+#include "libkiv_io/local_file.h"
+
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <map>
+
+#include "libkiv_io/listing.h"
+#include "libkiv_io/testing/co_test.h"
+#include "tests/support/temp_dir.h"
+
+namespace {
+
+using TestSupport::ReadFile;
+using TestSupport::TempDir;
+using TestSupport::WriteFile;
+
+CO_TEST(LocalFile, OpenFlagsAreTheLibrariesOwn) {
+  const TempDir folder;
+  const struct {
+    std::uint32_t flags;
+    int error;
+    const char* content;
+  } cases[] = {{0x202, 0, "Xld"},      {0x601, 0, "X"},     {0x621, 0, "X"},
+               {0xA02, EEXIST, "old"}, {0x0, EBADF, "old"}, {0x3, EINVAL, "old"},
+               {0x1002, EINVAL, "old"}};
+  for (const auto& each : cases) {
+    WriteFile(folder / "file", "old");
+    kiv_co_file_ptr file;
+    kiv_sys_result result = kiv_co_file_open(folder / "file", each.flags, 0600, file);
+    if (result.ok()) result = kiv_co_file_write(*file, "X", 1, 0);
+    EXPECT_EQ(result.errno_value(), each.error) << each.flags;
+    EXPECT_EQ(kiv_co_file_close(std::move(file)), KIV_OK);
+    EXPECT_EQ(ReadFile(folder / "file"), each.content) << each.flags;
+  }
+}
+
+CO_TEST(LocalFile, TransfersAtOffsetsAndTellsItsSize) {
+  const TempDir folder;
+  kiv_co_file_ptr file;
+  ASSERT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDWR | KIV_O_CREAT, 0600, file), KIV_OK);
+  char text[] = "abcdef";
+  const iovec pieces[] = {{text + 4, 2}, {text, 2}, {text + 2, 2}};
+  EXPECT_EQ(kiv_co_file_writev(*file, pieces, 1).count(), 6u);
+  EXPECT_EQ(file->kiv_co_file::writev(pieces, 7).count(), 6u);
+  EXPECT_EQ(kiv_co_file_sync(*file), KIV_OK);
+  EXPECT_EQ(kiv_co_file_ftruncate(kiv_co_file_fd(*file), 12), KIV_OK);
+  EXPECT_EQ(ReadFile(folder / "file").substr(1), "efabcdefabc");
+  EXPECT_EQ(file->kiv_co_file::readv(pieces, 8).count(), 4u);
+  EXPECT_STREQ(text, "bccdfa");
+  EXPECT_EQ(kiv_co_file_read(*file, text, 6, 10).count(), 2u);
+
+  kiv_stat status;
+  EXPECT_EQ(kiv_co_file_fstat(kiv_co_file_fd(*file), status), KIV_OK);
+  EXPECT_EQ(status.mode, KIV_S_IFREG | 0600);
+  EXPECT_EQ(status.size, 12u);
+  EXPECT_NEAR(status.mtime_us / 1000, get_real_time_ms(), 300'000);
+}
+
+CO_TEST(LocalFile, LocksBelongToTheOpening) {
+  const TempDir folder;
+  kiv_co_file_ptr first, second;
+  ASSERT_EQ(kiv_co_file_open(folder / "file", 0x222, 0600, first), KIV_OK);
+  ASSERT_EQ(kiv_co_file_open(folder / "file", 0x2, 0600, second), KIV_OK);
+  EXPECT_NE(flock(kiv_co_file_fd(*second), LOCK_SH | LOCK_NB), 0);
+  const auto lock = [](const kiv_co_file_ptr& file, kiv_lock_type type) {
+    return kiv_co_file_lock(kiv_co_file_fd(*file), type, INT64_MAX - 1, 1);
+  };
+  EXPECT_EQ(lock(first, kiv_lock_type::shared), KIV_OK);
+  EXPECT_EQ(lock(second, kiv_lock_type::shared), KIV_OK);
+  EXPECT_EQ(lock(second, kiv_lock_type::exclusive), KIV_TRY_AGAIN);
+  EXPECT_EQ(lock(first, kiv_lock_type::unlocked), KIV_OK);
+  EXPECT_EQ(lock(second, kiv_lock_type::exclusive), KIV_OK);
+}
+
+CO_TEST(LocalFile, ListsAndChangesDirectories) {
+  const TempDir folder;
+  WriteFile(folder / "old", "12345");
+  EXPECT_EQ(kiv_sync_rename(folder / "old", folder / "file"), KIV_OK);
+  EXPECT_EQ(kiv_sync_mkdir(folder / "sub", 0700), KIV_OK);
+  ASSERT_EQ(symlink("sub", (folder / "link").c_str()), 0);
+
+  for (const std::uint32_t flags : {0u, KIV_DIRENT_STAT}) {
+    std::map<std::string, kiv_stat> seen;
+    kiv_dirent_ptr entry;
+    kiv_sys_result result = kiv_co_dirent_first(folder.Path(), flags, entry);
+    for (; result.count() > 0; result = kiv_co_dirent_next(*entry)) seen[entry->name] = entry->stat;
+    EXPECT_EQ(result, KIV_OK);
+    kiv_co_dirent_close(std::move(entry));
+    EXPECT_EQ(seen.size(), 3u);
+    EXPECT_EQ(seen["sub"].mode & KIV_S_IFMT, KIV_S_IFDIR);
+    EXPECT_NE(seen["link"].mode & KIV_S_IFMT, KIV_S_IFDIR);
+    EXPECT_TRUE(flags == 0 || seen["file"].size == 5);
+  }
+  kiv_dirent_ptr entry;
+  EXPECT_EQ(kiv_dirent_first(folder / "none", 0, entry).to_err(), -KIV_ERR_NOT_FOUND);
+  EXPECT_EQ(kiv_dirent_first(folder / "sub", 0, entry), kiv_sys_result::counted(0));
+  EXPECT_TRUE(entry);
+  EXPECT_EQ(kiv_co_file_unlink(folder / "sub").to_err(), -KIV_ERR_IS_DIR);
+  EXPECT_EQ(kiv_sync_rmdir(folder.Path()).to_err(), -KIV_ERR_NOT_EMPTY);
+}
+
+}  // namespace

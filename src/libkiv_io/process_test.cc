@@ -1,0 +1,124 @@
+#include "libkiv_io/process.h"
+
+#include <atomic>
+#include <filesystem>
+#include <latch>
+#include <thread>
+
+#include "libkiv_io/testing/co_test.h"
+#include "libkiv_io/timer.h"
+#include "libkiv_io/waits.h"
+
+namespace {
+
+TEST(Process, AThousandThreadsGetTheirOwnResultsAndExceptionsBack) {
+  RunningProcess process;
+  int calls = 0;  // Not atomic: only the loop touches it.
+  const auto visit = [&](int own) {
+    const auto inside = [&, own](bool fail) {
+      ++calls;
+      kiv_co_schedule();
+      return on_worker(kiv_pool::cpu,
+                       [=] { return fail ? throw own : std::make_unique<int>(own); });
+    };
+    EXPECT_EQ(*run_in(process, [&] { return inside(false); }), own);
+    EXPECT_THAT([&] { run_in(process, [&] { inside(true); }); }, testing::Throws<int>(own));
+  };
+  for (int batch = 0; batch < 10; ++batch) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 100; ++i) threads.emplace_back(visit, batch * 100 + i);
+  }
+  EXPECT_EQ(calls, 2000);
+}
+
+CO_TEST(Process, APoolGrowsWhileItsThreadsWaitInRunIn) {
+  constexpr int kMoreThanAnyPool = 80;
+  kiv_co_waitgroup arrived(kMoreThanAnyPool);
+  std::vector<kiv_co_ref> all;
+  const auto meet_the_others = [&] {
+    kiv_co_waitgroup_done(arrived);
+    kiv_co_waitgroup_wait(arrived);
+    return kiv_co_filejob([] { return kiv_in_evloop() ? 0 : 1; });
+  };
+  for (int i = 0; i < kMoreThanAnyPool; ++i) {
+    all.push_back(kiv_co_create(nullptr, [&] {
+      return kiv_co_filejob([&] { return run_in(*kiv_current_process(), meet_the_others); });
+    }));
+  }
+  for (const kiv_co_ref& each : all) EXPECT_EQ(kiv_co_join(each), 1);
+}
+
+CO_TEST(Process, HungBlockingCallsFillOnlyTheirOwnPool) {
+  std::latch disk(1);
+  std::atomic<int> hanging = 0;
+  kiv_co_waitgroup jobs(40);
+  const auto hang = [&] {
+    ++hanging;
+    disk.wait();
+    return -1;
+  };
+  for (int i = 0; i < 40; ++i)
+    kiv_file_job_submit(kiv_pool::io, hang,
+                        [&](int result) { kiv_co_waitgroup_add(jobs, result); });
+  while (hanging < 16) kiv_co_sleep(1);
+  EXPECT_EQ(on_worker(kiv_pool::cpu, [] { return 42; }), 42);
+  EXPECT_LE(hanging, 32);
+  disk.count_down();
+  kiv_co_waitgroup_wait(jobs);
+}
+
+TEST(Process, TerminationRunsItsJobsThenCancelsAndSparesOtherProcesses) {
+  RunningProcess other;
+  RunningProcess process;
+  std::string order;
+  kiv_timer timer;
+  init_timer(&process, timer, [] {});
+  mod_timer(timer, 3'600'000);
+  kiv_add_termination_job(
+      process, [&] { order += kiv_co_io_wait_cancelable(1) == KIV_TIMED_OUT ? "job " : "? "; });
+  run_in(other, [&] {
+    run_in(process, [&] {
+      spawn([&] {
+        EXPECT_EQ(kiv_co_io_wait_cancelable(), KIV_CANCELED);
+        EXPECT_TRUE(kiv_co_ctx_is_canceled());
+        kiv_co_filejob([&] { run_in(process, [&] { order += "cleanup"; }); });
+      });
+    });
+  });
+  kiv_process_terminate(process);
+  EXPECT_EQ(kiv_process_wait(process), 0);
+  EXPECT_EQ(order, "job cleanup");
+  run_in(other, [&] {
+    EXPECT_FALSE(timer_pending(timer));
+    EXPECT_EQ(kiv_co_io_wait_cancelable(1), KIV_TIMED_OUT);
+  });
+}
+
+std::ptrdiff_t thread_count() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+}
+
+TEST(Process, StartsAndEndsInAnyCarefulOrderAndLeavesNoThread) {
+  std::jthread([] {}).join();  // The thread sanitizer starts a thread of its own with the first.
+  const std::ptrdiff_t threads_before = thread_count();
+  kiv_process process;
+  kiv_process_terminate(process);
+  EXPECT_EQ(kiv_process_wait(process), 0);
+  for (int round = 0; round < 20; ++round) {
+    ASSERT_EQ(kiv_process_start(process, "again"), 0);
+    EXPECT_EQ(kiv_process_start(process, "twice"), -KIV_ERR_EXISTS);
+    std::jthread early_waiter([&] { kiv_process_wait(process); });
+    run_in(process, [&] {
+      EXPECT_FALSE(kiv_co_ctx_is_canceled());
+      EXPECT_EQ(kiv_co_filejob(kiv_current_process), &process);
+      if (round % 2 == 0) kiv_process_terminate(process);
+    });
+    kiv_process_terminate(process);
+    EXPECT_EQ(kiv_process_wait(process), 0);
+  }
+  // A joined thread may stay listed for a moment.
+  for (int wait = 0; wait < 5000 && thread_count() > threads_before; ++wait) usleep(1000);
+  EXPECT_LE(thread_count(), threads_before);
+}
+
+}  // namespace

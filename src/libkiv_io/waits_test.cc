@@ -1,0 +1,75 @@
+#include "libkiv_io/waits.h"
+
+#include "libkiv_io/locks.h"
+#include "libkiv_io/testing/co_test.h"
+
+namespace {
+
+struct Primitive {
+  const char* name;
+  std::function<kiv_sys_result(std::uint32_t)> timed;
+  std::function<kiv_sys_result()> cancelable;
+  std::function<void()> release;
+};
+
+CO_TEST(Waits, TimedOnesIgnoreTheContextAndCancellableOnesObeyIt) {
+  kiv_co_waitqueue queue;
+  kiv_co_event event;
+  kiv_co_waitgroup group(1);
+  kiv_co_sem semaphore;
+  const kiv_co_ref sleeper = spawn(kiv_co_wait);
+  const Primitive primitives[] = {
+      {"queue", [&](auto ms) { return kiv_co_io_wait_wq(queue, ms); },
+       [&] { return kiv_co_io_wait_cancelable_wq(queue); },
+       [&] { kiv_co_waitqueue_wakeup(queue); }},
+      {"event", [&](auto ms) { return kiv_co_event_wait_timeout(event, ms); },
+       [&] { return kiv_co_event_wait_cancelable(event); }, [&] { kiv_co_event_signal(event); }},
+      {"group", [&](auto ms) { return kiv_co_waitgroup_wait_timeout(group, ms); },
+       [&] { return kiv_co_waitgroup_wait_cancelable(group); },
+       [&] { kiv_co_waitgroup_done(group); }},
+      {"semaphore", [&](auto ms) { return kiv_co_sem_get_timeout(semaphore, ms); },
+       [&] { return kiv_co_sem_get_cancelable(semaphore); }, [&] { kiv_co_sem_put(semaphore); }},
+      {"join", [&](auto ms) { return kiv_co_join_timeout(sleeper, ms); },
+       [&] { return kiv_co_join_cancelable(sleeper); }, [&] { kiv_co_wakeup(*sleeper); }},
+  };
+  for (const Primitive& primitive : primitives) {
+    const kiv_context_ref context = kiv_context_alloc(nullptr);
+    const kiv_co_ctx_scope scope(context.get());
+    spawn([&] { kiv_context_cancel(context.get()); });
+    EXPECT_EQ(primitive.cancelable(), KIV_CANCELED) << primitive.name;
+    EXPECT_EQ(primitive.cancelable(), KIV_CANCELED) << primitive.name;
+    EXPECT_EQ(primitive.timed(1), KIV_TIMED_OUT) << primitive.name;
+    spawn(primitive.release);
+    EXPECT_EQ(primitive.timed(KIV_NO_TIMEOUT), KIV_OK) << primitive.name;
+  }
+  kiv_co_event_wait(event);
+  kiv_co_waitgroup_wait(group);
+  EXPECT_TRUE(kiv_co_waitqueue_empty(queue));
+}
+
+CO_TEST(Waits, AQueueWakesThoseWaitingNowAndWastesNoWakeupOnOneThatGaveUp) {
+  kiv_co_waitqueue queue;
+  const kiv_context_ref context = kiv_context_alloc(nullptr);
+  std::string order;
+  spawn([&] { EXPECT_EQ(kiv_co_io_wait_cancelable_wq(queue), KIV_CANCELED); }, context.get());
+  for (const char name : {'a', 'b'}) {
+    spawn([&, name] {
+      for (int round = 0; round < 2; ++round) {
+        kiv_co_waitqueue_wait(queue);
+        order += name;
+      }
+    });
+  }
+  settle();
+  kiv_context_cancel(context.get());
+  kiv_co_waitqueue_wakeup(queue);
+  settle();
+  EXPECT_EQ(order, "a");
+  kiv_co_waitqueue_wakeup_all(queue);
+  settle();
+  EXPECT_EQ(order, "aba");
+  kiv_co_waitqueue_wakeup_all(queue);
+  settle();
+}
+
+}  // namespace
