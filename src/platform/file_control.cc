@@ -61,6 +61,14 @@ int SetFileFlags(int fd, uint32_t) { return NoFlags(fd); }
 int GetFileFlags(const char* path, uint32_t&) { return NoFlags(path); }
 int SetFileFlags(const char* path, uint32_t) { return NoFlags(path); }
 
+int SetMode(const char* path, mode_t mode) {
+  if (lchmod(path, mode) == 0) return 0;
+  // The C library needs /proc for that, and without it says ENOTSUP for every entry.
+  struct stat status;
+  if (errno != ENOTSUP || lstat(path, &status) != 0) return -1;
+  return S_ISLNK(status.st_mode) ? Fail(ENOTSUP) : chmod(path, mode);
+}
+
 timespec ModificationTime(const struct stat& status) { return status.st_mtim; }
 timespec StatusChangeTime(const struct stat& status) { return status.st_ctim; }
 timespec AccessTime(const struct stat& status) { return status.st_atim; }

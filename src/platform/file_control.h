@@ -31,6 +31,9 @@ int SetFileFlags(int fd, uint32_t flags);
 int GetFileFlags(const char* path, uint32_t& flags);
 int SetFileFlags(const char* path, uint32_t flags);
 
+// As `lchmod`. The links of this host have no mode of their own: ENOTSUP.
+int SetMode(const char* path, mode_t mode);
+
 timespec ModificationTime(const struct stat& status);
 timespec StatusChangeTime(const struct stat& status);
 timespec AccessTime(const struct stat& status);

@@ -104,7 +104,7 @@ void posix_dir::SetAccessRights(Common::StringView name, const file_access_inter
 void posix_dir::SetUnixPermissions(Common::StringView name, uint32_t mode) {
   const std::string path = GetPath(name);
   if (HasError()) return;
-  Check(LINE_TAG, lchmod(path.c_str(), mode & kPermissionBits), kFileAccessDenied, path);
+  Check(LINE_TAG, Platform::SetMode(path.c_str(), mode & kPermissionBits), kFileAccessDenied, path);
 }
 
 void posix_dir::SetUnixOwner(Common::StringView name, uint32_t user, uint32_t group) {

@@ -9,9 +9,11 @@
 #include "platform/file_control.h"
 #include "platform/volume.h"
 #include "trelvik/core/host/file_system_names.h"
+#include "trelvik/file/posix/posix_backup.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/posix/posix_path.h"
+#include "trelvik/file/posix/posix_restore.h"
 #include "trelvik/file/posix/posix_time.h"
 
 void posix_dir::IOCTL(ioctl_argument& request) {
@@ -25,6 +27,10 @@ void posix_dir::IOCTL(ioctl_argument& request) {
     GetFileSystem(*file_system);
   } else if (auto* volume = request.As<get_volume_request>()) {
     GetVolume(*volume);
+  } else if (auto* backup = request.As<backup_request>()) {
+    last_error = PosixBackupFile(*this, backup->Entry, backup->Params);
+  } else if (auto* restore = request.As<restore_request>()) {
+    last_error = PosixRestoreFile(*this, FullPath(), restore->Name, restore->Params);
   } else {
     rio_dir::IOCTL(request);
   }

@@ -1,0 +1,61 @@
+#include "platform/extended_attributes.h"
+
+#include <linux/limits.h>
+#include <sys/xattr.h>
+
+#include <cerrno>
+
+namespace Platform {
+namespace {
+
+constexpr std::string_view kUserSpace = "user.";
+
+static_assert(kMaxAttributeSize == XATTR_SIZE_MAX);
+
+bool IsKeptInUserSpace(std::string_view name) {
+  return name.starts_with("com.apple.") && name != kExtendedAclName;
+}
+
+std::string HostName(const std::string& name) {
+  return IsKeptInUserSpace(name) ? std::string(kUserSpace) + name : name;
+}
+
+std::string_view PortableName(std::string_view host_name) {
+  if (!host_name.starts_with(kUserSpace)) return host_name;
+  const std::string_view name = host_name.substr(kUserSpace.size());
+  return IsKeptInUserSpace(name) ? name : host_name;
+}
+
+}  // namespace
+
+int ListAttributes(const char* path, std::vector<std::string>& names) {
+  std::string list(XATTR_LIST_MAX, '\0');
+  const ssize_t size = llistxattr(path, list.data(), list.size());
+  if (size < 0) return -1;
+  names.clear();
+  for (ssize_t start = 0; start < size;) {
+    const std::string_view host_name = list.c_str() + start;
+    names.emplace_back(PortableName(host_name));
+    start += std::ssize(host_name) + 1;
+  }
+  return 0;
+}
+
+int GetAttribute(const char* path, const std::string& name, std::string& value) {
+  value.resize(kMaxAttributeSize);
+  const ssize_t size = lgetxattr(path, HostName(name).c_str(), value.data(), value.size());
+  value.resize(size < 0 ? 0 : size);
+  return size < 0 ? -1 : 0;
+}
+
+bool IsMissingAttribute(int number) { return number == ENODATA; }
+
+int SetAttribute(int fd, const std::string& name, std::string_view value) {
+  return fsetxattr(fd, HostName(name).c_str(), value.data(), value.size(), 0);
+}
+
+bool IsBoundToOwnerAndMode(std::string_view name) {
+  return name == "security.capability" || name == "system.posix_acl_access";
+}
+
+}  // namespace Platform

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <optional>
+
+#include "trelvik/file/backup/chunk_format.h"
+#include "trelvik/file/backup/file_restorer.h"
+
+namespace RestoreHelpers {
+
+// Turns the chunks of one entry back into that entry.
+class RestoreChunkProcessor {
+ public:
+  virtual ~RestoreChunkProcessor() = default;
+
+  virtual Common::Error ProcessChunk(chunk_type type, i_file& chunk,
+                                     const restore_file_params& params) = 0;
+
+  // The whole restore. After a failure, the entry goes when the processor does.
+  virtual Common::Error DoRestore(const restore_file_params& params) = 0;
+
+  // A WindowsStreamHandler (restore_data.h) for the streams of `chunk`.
+  virtual Common::Error ProcessWinntStream(i_file& chunk, const win32_stream_id& stream,
+                                           backup_callback* callback) = 0;
+};
+
+// Knows the chunks that every system has. The first chunk that tells the entry's type makes the
+// entry; its attributes are set after the last chunk. A processor that knows more chunks overrides
+// ProcessChunk and calls this one first.
+class CommonRestoreChunkProcessor : public RestoreChunkProcessor {
+ public:
+  CommonRestoreChunkProcessor(ro_dir& dir, Common::StringView name) : restorer_(dir, name) {}
+
+  Common::Error ProcessChunk(chunk_type type, i_file& chunk,
+                             const restore_file_params& params) override;
+  Common::Error DoRestore(const restore_file_params& params) override;
+  // Unsupported.
+  Common::Error ProcessWinntStream(i_file& chunk, const win32_stream_id& stream,
+                                   backup_callback* callback) override;
+
+ protected:
+  // The regular file being restored, or null.
+  ro_file* GetTarget() const { return restorer_.Target(); }
+
+  // Runs when all else has succeeded; its failure is one of the restore.
+  virtual Common::Error CompleteEntry() { return Common::Success; }
+
+ private:
+  Common::Error RestoreDosAttributes(i_file& chunk);
+  Common::Error RestoreData(chunk_type type, i_file& chunk, backup_callback* callback);
+  Common::Error RestoreIdentity(i_file& chunk);
+  void ProcessChunks(const restore_file_params& params);
+  void ApplyAttributes(const restore_file_params& params);
+
+  EasyFileRestorer restorer_;
+  uint32_t dos_attributes_ = kUnknownAttribute;
+  file_times times_;
+  std::optional<posix_identity> identity_;
+  uint32_t mac_flags_ = 0;
+};
+
+}  // namespace RestoreHelpers
