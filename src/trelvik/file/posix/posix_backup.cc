@@ -1,6 +1,7 @@
 #include "trelvik/file/posix/posix_backup.h"
 
 #include <cerrno>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "trelvik/file/backup/chunk_format.h"
 #include "trelvik/file/memory_file.h"
 #include "trelvik/file/posix/posix_file.h"
+#include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/utils.h"
 
 namespace {
@@ -55,6 +57,16 @@ Common::Error BackupAttributes(const std::string& path, const backup_file_params
   return chunk->TakeError();
 }
 
+// The stream holds a link's target as text; other bytes would come back as another target.
+Common::Error CheckLinkTarget(i_dir::iterator& link, const std::string& path) {
+  std::error_code unreadable;
+  const std::string target = std::filesystem::read_symlink(path, unreadable);
+  if (unreadable || ConvertFileNameToAscii(link.SymbolicLinkTarget()) == target) {
+    return Common::Success;
+  }
+  return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
+}
+
 // Flags that cannot be read are flags that the entry does not have.
 Common::Error BackupFlags(rio_dir& dir, Common::StringView name, file_backup_sink& sink) {
   uint32_t flags = 0;
@@ -77,6 +89,7 @@ Common::Error PosixBackupFile(posix_dir& dir, const file_identifier* identifier,
   if (auto error = BackupAttributes(path, params)) return error;
 
   const file_type type = entry->FileType();
+  if (type == file_type::symbolic_link) return CheckLinkTarget(*entry, path);
   if (type != file_type::regular && type != file_type::directory) return Common::Success;
   return BackupFlags(dir, identifier ? entry->FileName() : u".", *params.Sink);
 }

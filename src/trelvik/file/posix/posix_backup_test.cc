@@ -1,0 +1,198 @@
+#include "trelvik/file/posix/posix_backup.h"
+
+#include "trelvik/file/testing/chunk_fixture.h"
+
+namespace {
+
+using namespace std::string_literals;
+using testing::ElementsAre;
+using testing::Key;
+
+// A folder on a system that has BSD flags.
+class FlaggedDir final : public posix_dir {
+ public:
+  using posix_dir::posix_dir;
+
+  void IOCTL(ioctl_argument& request) override {
+    auto* flags = request.As<get_entry_mac_flags_request>();
+    if (!flags) return posix_dir::IOCTL(request);
+    flags->Flags = 0x8000;
+    last_error = Common::Success;
+  }
+};
+
+class PosixBackup : public ChunkFixture {
+ protected:
+  std::unique_ptr<file_identifier> Entry(Common::StringView name) {
+    return dir_->GetIterator(name)->GetIdentifier();
+  }
+
+  std::vector<Chunk> ChunksOf(Common::StringView name, uint32_t flags = 0) {
+    ChunkRecorder sink;
+    EXPECT_FALSE(Backup(*dir_, Entry(name).get(), {&sink, nullptr, flags}));
+    return sink.Chunks;
+  }
+
+  // Copies a tree through the stream. A folder's turn comes after its entries', which its mode may
+  // shut out.
+  static void CopyEntries(rio_dir& from, rio_dir& to) {
+    to.CreateDir(u".", nullptr);
+    for (const auto entry = from.GetIterator(); !entry->HasError(); entry->Next()) {
+      if (entry->FileType() == file_type::directory) {
+        CopyEntries(*from.OpenDir(entry.get()), *to.OpenDir(entry->FileName()));
+      }
+      ChunkRecorder sink;
+      EXPECT_EQ(CodeOf(Backup(from, entry->GetIdentifier().get(), {&sink}).Cause()), 0u);
+      EXPECT_EQ(CodeOf(Restore(to, entry->FileName(), sink.Chunks).Cause()), 0u);
+    }
+  }
+
+  // All that a restore brings back, as other programs see it.
+  std::string Describe(const std::string& tree) const {
+    return Shell("cd " + tree + R"( && export LC_ALL=C && each() { sort -z | xargs -0 "$@"; } &&
+        find . -mindepth 1 -print0 | each stat -c '%N %A %u:%g %t:%T' &&
+        find . ! -type d ! -type l -print0 | each stat -c '%n %s %y' &&
+        find . -type f -print0 | each getfattr -d -m - -e hex |
+            awk '/^#/ { file = $0 } /=/ { print file, $0 }' | sort)");
+  }
+
+  void ExpectTreeSurvives() {
+    CopyEntries(*dir_->OpenDir(u"from"), *dir_->OpenDir(u"to"));
+    EXPECT_EQ(Describe("to"), Describe("from"));
+    Shell("cd from && find . -type f -print0 | xargs -0 -I{} cmp {} ../to/{}");
+  }
+};
+
+// Owner read-only, and user 12345 may read too.
+constexpr char kAccessList[] =
+    "0x0200000001000400ffffffff020004003930000004000000ffffffff10000400ffffffff20000000ffffffff";
+
+TEST_F(PosixBackup, AnOrdinaryUsersTreeComesBackTheSame) {
+  BecomeOrdinaryUser();
+  Shell("list="s + kAccessList + R"sh(
+      set -e
+      mkdir -p from/Ελληνικά/日本語 from/closed
+      cd from
+      seq 100000 > Ελληνικά/日本語/файл😀
+      touch empty closed/inside "$(printf 'new\nline')"
+      seq 5000 | head -c 16384 > step
+      ln step hard
+      printf a > holes; truncate -s 3M holes; printf z >> holes; truncate -s 4M holes
+      ln -s ../nowhere/ქართული dangling
+      ln -s closed to-folder
+      mkfifo fifo
+      python3 -c 'import socket; socket.socket(socket.AF_UNIX).bind("socket")'
+
+      setfattr -n system.posix_acl_access -v $list empty
+      chmod u+w empty; setfattr -n user.empty empty; chmod u-w empty
+      setfattr -n user.näme -v 0x00ff00 step
+      setfattr -n user.com.apple.FinderInfo -v f step
+      setfattr -n user.com.apple.ResourceFork -v $(seq -s, 500) holes
+      setfattr -n user.com.apple.system.Security -v plain holes
+
+      find . ! -type l -exec touch -d '1931-02-03 04:05:06.789' {} +
+      touch -d '2030-01-01 00:00:00.001' holes
+      chmod 6751 step; chmod 400 holes; chmod 602 fifo; chmod 1500 closed)sh");
+  ExpectTreeSurvives();
+}
+
+TEST_F(PosixBackup, RootAlsoGetsOwnersDevicesAndCapabilitiesBack) {
+  Shell("mkdir from && cd from && echo > program && ln -s program link");
+  if (std::system(("mknod " + temp_ / "from/device b 300 70000 2>/dev/null").c_str()) != 0) {
+    GTEST_SKIP() << "needs the right to make devices";
+  }
+  Shell(R"(cd from && chown -h 123:456 * && chmod 4755 program && touch -d @1000 program device &&
+      setfattr -n security.capability -v 0x0100000200200000000000000000000000000000 program)");
+  ExpectTreeSurvives();
+}
+
+TEST_F(PosixBackup, WritesTheDocumentedChunks) {
+  Shell(R"(printf data > file && mkdir folder && ln -s é link && mkfifo fifo && touch -d @0 fifo &&
+      setfattr -n user.com.apple.ResourceFork -v fork file && setfattr -n user.a -v b folder &&
+      touch -h -d @-1.5 file link)");
+  const Chunk fork{7, Attribute("com.apple.ResourceFork", "fork")};
+  const Chunk none{7, ""};
+  EXPECT_THAT(ChunksOf(u"file"),
+              ElementsAre(Dos(0), Chunk{4, "data"}, Times(-1500), Identity(0, 0100644), fork));
+  EXPECT_THAT(ChunksOf(u"link"),
+              ElementsAre(Dos(0), Times(-1500), Identity(5, 0120777, "\1\0\xE9\0\0\0"s), none));
+  EXPECT_THAT(ChunksOf(u"fifo"), ElementsAre(Dos(0), Identity(3, 010644), none));
+  EXPECT_THAT(ChunksOf(u"file", 4), ElementsAre(Key(1), Key(5), Key(6), fork));
+  EXPECT_THAT(ChunksOf(u"file", 8), ElementsAre(Key(4), fork));
+
+  ChunkRecorder sink;
+  FlaggedDir folder(temp_ / "folder");
+  EXPECT_FALSE(Backup(folder, nullptr, {&sink}));
+  EXPECT_THAT(sink.Chunks,
+              ElementsAre(Dos(0x10), Identity(128, 040755), Chunk{7, Attribute("user.a", "b")},
+                          Chunk{10, Number(0x8000, 4)}));
+}
+
+TEST_F(PosixBackup, NoFailureOfTheSinkIsLost) {
+  using Fault = ChunkRecorder::Fault;
+  Shell("printf data > file && setfattr -n user.a -v b file");
+  FlaggedDir dir(temp_.Path());
+  for (const int type : {1, 4, 5, 6, 7, 10}) {
+    for (const Fault fault : {Fault::kOpen, Fault::kNoBuffer, Fault::kCommit}) {
+      ChunkRecorder sink;
+      sink.FaultyType = type;
+      sink.Failure = fault;
+      const Common::Error error = Backup(dir, Entry(u"file").get(), {&sink});
+      EXPECT_EQ(CodeOf(type < 7 ? error.Cause() : error),
+                fault == Fault::kNoBuffer ? 0x40006u : 0x40015u)
+          << type;
+      EXPECT_FALSE(sink.HasError());
+    }
+  }
+  EXPECT_EQ(CodeOf(Backup(dir, nullptr, {}).Cause()), 0x40003u);
+}
+
+TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
+  BecomeOrdinaryUser();
+  Shell("touch file && setfattr -n user.a -v b file && chmod 0 file");
+  ChunkRecorder sink;
+  EXPECT_EQ(CodeOf(Backup(*dir_, Entry(u"file").get(), {&sink})), 0x40014u);
+  const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink, nullptr, 4});
+  ASSERT_EQ(CodeOf(error), 0x40014u);
+  EXPECT_EQ(error.Head()->GetAString("path2"), "user.a");
+
+  ASSERT_EQ(symlink("no text: \xFF", (temp_ / "link").c_str()), 0);
+  EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"link").get(), {&sink})), EILSEQ);
+}
+
+TEST_F(PosixBackup, AttributesThatChangeMeanwhileLeaveSoundRecords) {
+  struct Meddler : ScriptedCallback {
+    bool IsCanceled() override { return Meddle(), false; }
+    std::function<void()> Meddle;
+  } callback;
+  Shell("touch file && setfattr -n user.com.apple.ResourceFork -v fork file");
+  Shell("setfattr -n user.gone-before-its-turn-has-come -v x file");
+  callback.Meddle = [&] {
+    Shell("setfattr -n user.com.apple.ResourceFork -v much-longer file");
+    Shell("setfattr -x user.gone-before-its-turn-has-come file 2>/dev/null; true");
+  };
+  ChunkRecorder sink;
+  EXPECT_FALSE(Backup(*dir_, Entry(u"file").get(), {&sink, &callback, 4 | 8}));
+  const std::string fork = Attribute("com.apple.ResourceFork", "fork");
+  // The order of the list is the file system's.
+  EXPECT_THAT(sink.Chunks.at(0).second,
+              testing::AnyOf(fork, Attribute("user.gone-before-its-turn-has-come", "x") + fork));
+}
+
+TEST_F(PosixBackup, ReportsProgressAndCanBeCancelled) {
+  Shell("truncate -s 40000 file");
+  ScriptedCallback callback;
+  ChunkRecorder sink;
+  EXPECT_FALSE(Backup(*dir_, Entry(u"file").get(), {&sink, &callback}));
+  EXPECT_THAT(callback.Progress, ElementsAre(16384, 32768, 40000));
+
+  callback.CancelAfterSteps = 4;
+  const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink, &callback});
+  ASSERT_EQ(CodeOf(error), 0x40019u);
+  EXPECT_EQ(CodeOf(error.Cause()), 0x4000Fu);
+  EXPECT_EQ(error.Head()->GetWString("path"), dir_->FullPath());
+  EXPECT_EQ(error.Head()->GetWString("name"), u"file");
+  EXPECT_EQ(sink.Chunks.back().second.size(), 16384u);
+}
+
+}  // namespace

@@ -1,0 +1,191 @@
+#include "trelvik/file/posix/posix_restore.h"
+
+#include "trelvik/file/posix/posix_dir.h"
+#include "trelvik/file/testing/chunk_fixture.h"
+
+namespace {
+
+using namespace std::string_literals;
+
+const Chunk kData{4, "data"};
+constexpr uint32_t kUnknown = 0xFFFFFFFF;
+
+std::string Stream(uint32_t id, const std::string& bytes, const std::string& name = "") {
+  return Number(id, 4) + Number(0, 4) + Number(bytes.size(), 8) + Number(name.size(), 4) + name +
+         bytes;
+}
+
+std::string Sparse(int64_t offset, const std::string& bytes) {
+  return Stream(9, Number(offset, 8) + bytes);
+}
+
+Chunk WithSize(Chunk identity, uint32_t size) {
+  identity.second.replace(0, 4, Number(size, 4));
+  return identity;
+}
+
+class PosixRestore : public ChunkFixture {
+ protected:
+  // The code of the reason, 0 for success.
+  uint32_t Run(std::vector<Chunk> chunks, backup_callback* callback = nullptr, uint32_t flags = 0) {
+    const Common::Error error = Restore(*dir_, u"entry", std::move(chunks), callback, flags);
+    EXPECT_THAT(CodeOf(error), testing::AnyOf(0u, 0x4001Au));
+    return CodeOf(error.Cause());
+  }
+
+  // Describes the entry and clears the way for the next one.
+  std::string Outcome(const std::string& format = "%A") const {
+    return Shell("stat --printf '" + format + "' entry 2>/dev/null; rm -rf entry");
+  }
+};
+
+TEST_F(PosixRestore, TheFirstChunkThatTellsATypeMakesTheEntry) {
+  const std::pair<std::vector<Chunk>, const char*> cases[] = {
+      {{}, "-rw-r--r--"},
+      {{Dos(0x10), kData, {7, "skipped"}}, "drwxr-xr-x"},
+      {{Dos(0x10), Identity(155, 040700)}, "drwx------"},
+      {{kData, {3, ""}, {8, "?"}, {9, "?"}, {0, "?"}, {200, "?"}, {10, Number(2, 4)}},
+       "-rw-r--r--"},
+      {{Identity(6, 0600)}, "-rw-------"},
+      {{WithSize(Identity(0, 0600), 19)}, "-rw-r--r--"},
+      {{Identity(0, kUnknown)}, "-rw-r--r--"},
+      {{Identity(3, kUnknown)}, "prw-------"},
+      {{Identity(4, kUnknown)}, "srw-------"},
+  };
+  for (const auto& [chunks, expected] : cases) {
+    EXPECT_EQ(Run(chunks), 0u) << expected;
+    EXPECT_EQ(Outcome(), expected);
+  }
+}
+
+TEST_F(PosixRestore, AFailureLeavesNothingButAFolder) {
+  const std::string huge_attribute = Number(2, 2) + Number(65537, 8) + "a\0"s;
+  const std::string huge_fork = Number(23, 2) + Number(~0ull, 8) + "com.apple.ResourceFork\0"s;
+  const std::tuple<const char*, std::vector<Chunk>, uint32_t> cases[] = {
+      {"unrepresentable", {{3, ""}}, 0x4000E},
+      {"second type", {kData, Identity(3, 0600)}, 0x4000D},
+      {"device without numbers", {Identity(2, 0600)}, 0x4000D},
+      {"link without end", {Identity(5, 0777, "\1\0a\0\0"s)}, 0x4000D},
+      {"huge identity", {kData, WithSize(Identity(0, 0600), 131095)}, 0x4000D},
+      {"longest identity, cut", {kData, WithSize(Identity(0, 0600), 131094)}, 0x40002},
+      {"huge attribute", {kData, {7, huge_attribute}}, 0x40003},
+      {"huge fork", {kData, {7, huge_fork}}, 0x40003},
+      {"unstorable attribute", {kData, {7, Attribute("no.such.space", "x")}}, 0x4000E},
+      {"short sparse block", {{2, Stream(9, "1234567")}}, 0x4000D},
+      {"backwards", {{2, Sparse(5, "a") + Stream(1, "b")}}, 0x4000D},
+      {"beyond all sizes", {{2, Sparse(INT64_MAX, "a")}}, 0x4000D},
+      {"broken source", {kData, {ChunkPlayer::kBroken, ""}}, 0x40015},
+  };
+  for (const auto& [what, chunks, code] : cases) {
+    EXPECT_EQ(Run(chunks), code) << what;
+    EXPECT_EQ(Outcome(), "") << what;
+  }
+  EXPECT_EQ(Run({Dos(0x10), Identity(0, 0600)}), 0x4000Du);
+  EXPECT_EQ(Outcome("%F"), "directory");
+}
+
+TEST_F(PosixRestore, APayloadOfKnownLengthCutAnywhereIsTheEndOfFile) {
+  for (const auto& [type, payload] : std::vector<Chunk>{
+           Dos(0),
+           Times(1),
+           Identity(0, 0600, "tail"),
+           {10, Number(1, 4)},
+           {7, Attribute("user.a", "value")},
+           {7, Attribute("com.apple.ResourceFork", "fork")},
+           {7, Attribute("com.apple.system.Security", "list")},
+           {2, Sparse(9, "block")},
+           {2, Stream(4, "other", "name")},
+       }) {
+    // A chunk of records may hold none.
+    for (size_t length = type == 2 || type == 7 ? 1 : 0; length < payload.size(); ++length) {
+      EXPECT_EQ(Run({kData, {type, payload.substr(0, length)}}), 0x40002u) << type << ' ' << length;
+      EXPECT_FALSE(dir_->GetIterator(u"entry"));
+    }
+    EXPECT_EQ(Run({kData, {type, payload}}), 0u) << type;
+  }
+}
+
+TEST_F(PosixRestore, UsesWhatExistsOnlyWhenItIsOfTheSameKind) {
+  Shell("echo older and longer > entry");
+  EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), 0x40013u);
+  EXPECT_EQ(Run({Identity(3, 0600)}), 0x40013u);
+  EXPECT_EQ(Shell("stat -c %A entry; cat entry"), "-rw-r--r--\nolder and longer\n");
+  EXPECT_EQ(Run({kData}), 0u);
+  EXPECT_EQ(Outcome("%s"), "4");
+
+  Shell("mkdir entry");
+  EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), 0u);
+  EXPECT_EQ(Outcome(), "drwx------");
+}
+
+TEST_F(PosixRestore, TheCallerDecidesAboutARefusedOwner) {
+  BecomeOrdinaryUser();
+  const std::vector<Chunk> foreign = {kData, Times(5000), Identity(0, 06700, "", /*owner=*/0)};
+  EXPECT_EQ(Run(foreign), 0u);
+  EXPECT_EQ(Outcome("%A %s %Y"), "-rwx------ 4 5");
+
+  ScriptedCallback callback;
+  callback.Answer = security_answer::ignore;
+  EXPECT_EQ(Run(foreign, &callback), 0u);
+  EXPECT_EQ(Outcome(), "-rwx------");
+  EXPECT_EQ(CodeOf(callback.Question), 0x40023u);
+  EXPECT_EQ(ErrnoOf(callback.Question), EPERM);
+  EXPECT_EQ(callback.Path, dir_->FullPath() + u"entry");
+
+  for (const int answer : {0, 3}) {
+    callback.Answer = security_answer{answer};
+    EXPECT_EQ(Run(foreign, &callback), 0x40014u);
+    EXPECT_EQ(Outcome(), "");
+  }
+}
+
+TEST_F(PosixRestore, ARefusedTimeDoesNotSkipThePermissions) {
+  struct TimelessDir : posix_dir {
+    using posix_dir::posix_dir;
+    void IOCTL(ioctl_argument&) override { last_error = FileError(LINE_TAG, kFileWriteError); }
+  } dir(temp_.Path());
+  ChunkPlayer source({Times(5000), Identity(3, 0666)});
+  EXPECT_FALSE(PosixRestoreFile(dir, dir.FullPath(), u"entry", {&source}));
+  EXPECT_EQ(Outcome(), "prw-rw-rw-");
+}
+
+TEST_F(PosixRestore, FillsInMissingTimesOrLeavesThemAlone) {
+  EXPECT_EQ(Run({Times(0, 7000)}), 0u);
+  EXPECT_EQ(Outcome("%X %Y"), "7 7");
+  EXPECT_EQ(Run({Times(7000), {5, "not read"}}, nullptr, restore_file_params::kWithoutTimes), 0u);
+  EXPECT_NE(Outcome("%Y"), "7");
+}
+
+TEST_F(PosixRestore, KeepsTheAttributesOfMacOsInTheUsersNameSpace) {
+  EXPECT_EQ(Run({kData,
+                 {7, Attribute("com.apple.system.Security", "list") +
+                         Attribute("com.apple.ResourceFork", "fork") +
+                         Attribute("com.apple.quarantine", "q")}}),
+            0u);
+  EXPECT_EQ(
+      Shell("getfattr -d entry"),
+      "# file: entry\nuser.com.apple.ResourceFork=\"fork\"\nuser.com.apple.quarantine=\"q\"\n\n");
+}
+
+TEST_F(PosixRestore, LaysWindowsStreamsOutWithHoles) {
+  ScriptedCallback callback;
+  EXPECT_EQ(Run({{2, Stream(1, "head") + Stream(1, "skipped", "name") + Stream(3, "skipped") +
+                         Sparse(6, "") + Sparse(8, "tail") + Sparse(15, "")}},
+                &callback),
+            0u);
+  EXPECT_EQ(Shell("cat entry"), "head\0\0\0\0tail\0\0\0"s);
+  EXPECT_THAT(callback.Progress, testing::ElementsAre(4, 4));
+}
+
+TEST_F(PosixRestore, ReportsEachStepAndCanBeCancelled) {
+  const Chunk large{4, std::string(40000, 'x')};
+  ScriptedCallback callback;
+  EXPECT_EQ(Run({large}, &callback), 0u);
+  EXPECT_THAT(callback.Progress, testing::ElementsAre(16384, 16384, 7232));
+
+  callback.CancelAfterSteps = 4;
+  EXPECT_EQ(Run({large}, &callback), 0x4000Fu);
+  EXPECT_EQ(Outcome(), "");
+}
+
+}  // namespace

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tests/support/temp_dir.h"
+#include "trelvik/file/os_files.h"
+
+// Codes as numbers: other programs know them so, and a failed test prints them.
+inline uint32_t CodeOf(const Common::Error& error) { return error.Code().Value(); }
+inline uint32_t TakeCode(file_object& object) { return CodeOf(object.TakeError()); }
+
+// The errno among the causes, or 0.
+int ErrnoOf(const Common::Error& error);
+
+// Reads `step` bytes at a time until nothing more comes.
+std::string ReadToEnd(i_file& file, size_t step = 4096);
+
+// A fresh local folder.
+class LocalFiles : public testing::Test {
+ protected:
+  LocalFiles();
+  ~LocalFiles() override;
+
+  // Runs a command in the folder and returns its output. Its failure fails the test.
+  std::string Shell(const std::string& command) const;
+
+  // From here on, permissions count for the test even when root runs it.
+  void BecomeOrdinaryUser();
+
+  const TestSupport::TempDir temp_;
+  const std::unique_ptr<rio_dir> dir_;
+
+ private:
+  bool was_root_ = false;
+};

@@ -1,0 +1,88 @@
+#include "trelvik/file/utils.h"
+
+#include "trelvik/file/memory_file.h"
+#include "trelvik/file/testing/local_files.h"
+
+namespace {
+
+class FileUtilities : public LocalFiles {
+ protected:
+  uint32_t Create(Common::StringView name) {
+    return CodeOf(CreateDirRecursive(*dir_->OpenDir(name)));
+  }
+  uint32_t Remove(Common::StringView name, bool keep_top) {
+    return CodeOf(RemoveDirRecursive(*dir_->OpenDir(name), keep_top));
+  }
+  std::string Tree() const { return Shell("find * | LC_ALL=C sort | tr '\\n' ' '"); }
+};
+
+TEST_F(FileUtilities, CreatesMissingLevelsBelowFoldersAndLinksToThem) {
+  Shell("mkdir real && ln -s real link");
+  for (const auto* name : {u"a/b/c", u"a/b", u"link", u"link/x/y", u"/"}) {
+    EXPECT_EQ(Create(name), 0u);
+  }
+  EXPECT_EQ(Tree(), "a a/b a/b/c link real real/x real/x/y ");
+}
+
+TEST_F(FileUtilities, CreationFailsWhenSomethingElseIsInTheWay) {
+  BecomeOrdinaryUser();
+  Shell("touch file && ln -s file link && ln -s nowhere dangling && mkdir -m 555 closed");
+  for (const auto* name : {u"file", u"file/a/b", u"link", u"dangling", u"dangling/a"}) {
+    EXPECT_EQ(Create(name), 0x4000Au);
+  }
+  EXPECT_EQ(Create(u"closed/a/b"), 0x40014u);
+  EXPECT_EQ(Tree(), "closed dangling file link ");
+}
+
+TEST_F(FileUtilities, RemovesATreeWithoutFollowingLinks) {
+  Shell("mkdir -p keep top/a/b top/c && touch keep/f top/f top/a/b/.g && mkfifo top/c/p");
+  Shell("ln -s ../../keep top/a/link");
+  EXPECT_EQ(Remove(u"top/a", false), 0u);
+  EXPECT_EQ(Remove(u"top", true), 0u);
+  EXPECT_EQ(Tree(), "keep keep/f top ");
+  EXPECT_EQ(Remove(u"missing", false), 0x40011u);
+}
+
+TEST_F(FileUtilities, RemovalGoesOnAfterAFailureAndReportsTheFirst) {
+  BecomeOrdinaryUser();
+  Shell("mkdir -p top/a top/closed top/z && touch top/a/f top/closed/f top/z/f");
+  Shell("chmod 555 top/closed");
+  EXPECT_EQ(Remove(u"top", false), 0x40014u);
+  EXPECT_EQ(Tree(), "top top/closed top/closed/f ");
+}
+
+TEST_F(FileUtilities, CopiesToTheEndAndTellsWhoFailed) {
+  const auto source = CreateMemoryFile();
+  source->Write("0123456789", 10);
+  for (const size_t buffer_size : {1, 4, 5, 64}) {
+    source->Rewind();
+    const auto target = CreateMemoryFile();
+    int64_t copied = -1;
+    EXPECT_FALSE(SimpleCopyFile(source.get(), target.get(), copied, buffer_size));
+    EXPECT_EQ(copied, 10);
+    target->Rewind();
+    EXPECT_EQ(ReadToEnd(*target), "0123456789");
+  }
+
+  source->Rewind();
+  const auto full = dir_->OpenO(u"/dev/full", lock_mode::byte_ranges);
+  EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), full.get())), 0x40004u);
+  EXPECT_FALSE(full->HasError());
+  EXPECT_EQ(CodeOf(SimpleCopyFile(nullptr, full.get())), 0x40001u);
+  EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), nullptr)), 0x40003u);
+}
+
+TEST_F(FileUtilities, FlagsAreUnsupportedForWhatExists) {
+  const auto file = dir_->Create(u"file", lock_mode::whole_file, nullptr);
+  uint32_t flags = 7;
+  EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"missing", flags)), 0x40011u);
+  EXPECT_EQ(flags, 7u);
+  EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"file", flags)), 0x4000Eu);
+  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"missing", flags)), 0x40011u);
+  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"file", flags)), 0x4000Eu);
+  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"missing", 1)), 0x40011u);
+  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"file", 1)), 0x4000Eu);
+  EXPECT_EQ(CodeOf(SetMacFlags(*file, 1)), 0x4000Eu);
+}
+
+}  // namespace
