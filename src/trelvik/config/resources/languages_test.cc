@@ -43,12 +43,14 @@ void CountAndSubscribeAgain() {
 }
 
 TEST(Languages, ASubscriberIsCalledOncePerSubscription) {
+  calls = 0;
   ResourceApi::SubscribeLanguageEvents(CountAndSubscribeAgain);
   ResourceApi::SubscribeLanguageEvents(CountAndSubscribeAgain);
   EXPECT_EQ(calls, 1);
   ResourceApi::UnsubscribeLanguageEvents(CountAndSubscribeAgain);
   ResourceApi::SubscribeLanguageEvents(CountAndSubscribeAgain);
   EXPECT_EQ(calls, 2);
+  ResourceApi::UnsubscribeLanguageEvents(CountAndSubscribeAgain);
 }
 
 }  // namespace

@@ -91,7 +91,10 @@ TEST_F(InstalledProgram, FindsItsTextsFromInsideTheFirstFileOperation) {
     EXPECT_EQ(Run("text", "de;fr").output, expected) << place;
     fs::remove(place);
   }
-  WriteFile(program_, ReadFile(program_) + Module());
+  // A new file, since one that has just run may still count as busy.
+  fs::remove(program_);
+  WriteFile(program_, ReadFile(ProgramPath("resource_probe")) + Module());
+  fs::permissions(program_, fs::perms::owner_all);
   EXPECT_EQ(Run("text").output, expected);
 }
 
