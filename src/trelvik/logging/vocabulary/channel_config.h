@@ -29,6 +29,8 @@ class ChannelConfig {
   static std::unique_ptr<ChannelConfig> CreateDefault(ChannelType type);
 
   ChannelType GetType() const { return type_; }
+  // Whether such a channel writes an event of that level.
+  bool Accepts(int level) const { return Enabled && level >= static_cast<int>(Level); }
 
   // Copies every field. A source of another type is a broken precondition and copies nothing.
   virtual ChannelConfig& operator=(const ChannelConfig& source) = 0;

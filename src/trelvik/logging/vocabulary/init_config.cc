@@ -1,14 +1,14 @@
 #include "trelvik/logging/vocabulary/init_config.h"
 
-#include "trelvik/logging/vocabulary/memory.h"
+#include "trelvik/core/text/string.h"
 
 namespace Logging {
 
 InitConfig InitConfig::FromRecord(const _log_init_config_t& record) {
   InitConfig config;
-  config.LogFolder = OrEmpty(record.LogFolder);
-  config.ConfigFolder = OrEmpty(record.ConfigFolder);
-  config.ConfigFile = OrEmpty(record.ConfigFile);
+  config.LogFolder = Common::ViewOrEmpty(record.LogFolder);
+  config.ConfigFolder = Common::ViewOrEmpty(record.ConfigFolder);
+  config.ConfigFile = Common::ViewOrEmpty(record.ConfigFile);
   config.ControlPipe = record.ControlPipe != 0;
   config.Listener = record.Listener != 0;
   config.MinPort = record.MinPort;

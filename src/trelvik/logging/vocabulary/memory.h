@@ -25,6 +25,4 @@ using Block = std::unique_ptr<T, BlockDeleter>;
 // A NUL-terminated copy in a block of Logging_Malloc, or null.
 char* DuplicateText(std::string_view text);
 
-inline const char* OrEmpty(const char* text) { return text ? text : ""; }
-
 }  // namespace Logging

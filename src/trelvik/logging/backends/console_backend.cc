@@ -1,0 +1,55 @@
+#include "trelvik/logging/backends/console_backend.h"
+
+#include <cstdio>
+
+#include "trelvik/logging/events/colorizer.h"
+
+namespace Logging {
+namespace {
+
+std::string_view ColourOf(int level) {
+  if (level <= kDebug) return "\033[1;30m";
+  if (level == kInformation) return "\033[1;32m";
+  if (level == kWarning) return "\033[1;33m";
+  return "\033[1;31m";
+}
+
+void Put(std::string_view text, std::FILE* stream) {
+  std::fwrite(text.data(), 1, text.size(), stream);
+}
+
+void PutColoured(std::string_view text, std::FILE* stream, Colorizer& colorizer) {
+  constexpr size_t kNone = std::string_view::npos;
+  for (size_t start; (start = text.find(kSequenceStart)) != kNone;) {
+    Put(text.substr(0, start), stream);
+    text.remove_prefix(start);
+    const size_t last = text.find_first_not_of("0123456789;", kSequenceStart.size());
+    const std::string_view sequence = last == kNone ? text : text.substr(0, last + 1);
+    if (last == kNone || text[last] == 'm') colorizer.Escape(sequence);
+    text.remove_prefix(sequence.size());
+  }
+  Put(text, stream);
+}
+
+}  // namespace
+
+void ConsoleBackend::HandleEvent(LogEvent& event) {
+  const int level = event.GetCommonData().Level;
+  const uint32_t flags = GetFlags();
+  std::FILE* stream = level >= kWarning && !(flags & OF_NOSTDERR) ? stderr : stdout;
+  std::string line;
+  event.GetOutputBuffer(flags, GetPrefix(), line);
+
+  const bool highlight = flags & OF_HIGHLIGHT;
+  if (highlight || line.find(kEscape) != std::string::npos) {
+    Colorizer colorizer(stream);
+    if (highlight) colorizer.Escape(ColourOf(level));
+    PutColoured(line, stream, colorizer);
+    if (highlight) colorizer.Escape(Colorizer::kReset);
+  } else {
+    Put(line, stream);
+  }
+  std::fflush(stream);
+}
+
+}  // namespace Logging

@@ -1,0 +1,72 @@
+#include "trelvik/logging/backends/file_backend.h"
+
+#include <cerrno>
+#include <cstdio>
+
+#include "trelvik/logging/host/local_time.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+
+LoggingResult FileBackend::ApplyConfig(const char* channel) {
+  file_.Close();
+  if (Config.File.empty()) Config.File = std::string(channel) + ".log";
+  if (Config.Enabled) file_.Open(GetPathName(), Config.Append);
+  return LOGGING_RC_NOERROR;
+}
+
+void FileBackend::HandleEvent(LogEvent& event) {
+  if (!file_.IsOpen() && !file_.Open(GetPathName(), Config.Append)) return;
+  event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
+  file_.Write(line_);
+  if (IsDueForRotation()) Rotate();
+}
+
+bool FileBackend::IsDueForRotation() const {
+  if (Config.MaxSize != kNoLimit && file_.GetSize() > Config.MaxSize) return true;
+  return Config.OneDay && !IsToday(file_.GetLastWriteTime());
+}
+
+void FileBackend::Rotate() {
+  const std::string path = GetPathName();
+  // Still under the lock: a writer who waits for the file must not get the older generation.
+  MoveToOlderGeneration(path, "FileBackend");
+  file_.Close();
+  file_.Open(path, /*append=*/false);
+}
+
+std::vector<Property> FileBackend::BuildPropertyArray() {
+  return {Property::Writable("append", Config.Append),
+          Property::Computed("active", [this] { return file_.IsOpen(); }),
+          Property::ReadOnly("oneday", Config.OneDay),
+          Property::Writable("maxSize", Config.MaxSize),
+          Property::ReadOnly("file", Config.File),
+          Property::ReadOnly("homeDir", home_dir_),
+          Property::ReadOnly(PROP_NUM_LOG_FILES, kFileGenerations)};
+}
+
+LoggingResult FileBackend::GetProperty(std::string_view name, std::string& value) {
+  const std::optional<uint32_t> index = LogFileIndex(name);
+  if (!index) return Backend::GetProperty(name, value);
+  if (*index >= kFileGenerations) return LOGGING_RC_NO_SUCH_PROPERTY;
+  value = *index == 0 ? GetPathName() : GetPathName() + kOlderGenerationSuffix;
+  return LOGGING_RC_NOERROR;
+}
+
+LoggingResult FileBackend::ReadLog(int lines, std::string& text, int index) {
+  const bool exists = static_cast<uint32_t>(index) < kFileGenerations;
+  return FileIo::Read(exists ? GetPathName() : "", lines, text);
+}
+
+bool MoveToOlderGeneration(const std::string& path, const char* backend) {
+  const std::string older = path + kOlderGenerationSuffix;
+  if (std::remove(older.c_str()) != 0 && errno != ENOENT) {
+    PanicMessage("%s: unable to remove %s. error %i", backend, older.c_str(), errno);
+  }
+  if (std::rename(path.c_str(), older.c_str()) == 0 || errno == ENOENT) return true;
+  PanicMessage("%s: unable to rename %s to %s. error %i", backend, path.c_str(), older.c_str(),
+               errno);
+  return false;
+}
+
+}  // namespace Logging

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "trelvik/logging/backends/backend.h"
+#include "trelvik/logging/backends/file_io.h"
+
+namespace Logging {
+
+// Appends lines to one file, unbuffered, and keeps it open and locked. After the line that makes
+// the file too large, or the first line of a new day, the file becomes the older generation and a
+// new one begins. A file that cannot be opened is tried again at every event.
+class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
+ public:
+  explicit FileBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
+
+  LoggingResult GetProperty(std::string_view name, std::string& value) override;
+  // Both valid indexes read the current file.
+  LoggingResult ReadLog(int lines, std::string& text, int index) override;
+
+ private:
+  void HandleEvent(LogEvent& event) override;
+  LoggingResult ApplyConfig(const char* channel) override;
+  std::vector<Property> BuildPropertyArray() override;
+
+  std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
+  bool IsDueForRotation() const;
+  void Rotate();
+
+  const std::string home_dir_;
+  FileIo file_;
+  std::string line_;  // Kept for its memory.
+};
+
+// A file and its one older generation.
+inline constexpr uint32_t kFileGenerations = 2;
+inline constexpr char kOlderGenerationSuffix[] = ".bak";
+
+// Renames a file to its older generation, whose former self is removed. Failures are panic messages
+// in the name of `backend`. False when the file is still in its place.
+bool MoveToOlderGeneration(const std::string& path, const char* backend);
+
+}  // namespace Logging

@@ -1,0 +1,181 @@
+#include "trelvik/logging/backends/file_io.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <thread>
+#include <vector>
+
+#include "trelvik/core/debug/assertion.h"
+#include "trelvik/logging/host/paths.h"
+#include "trelvik/logging/host/waitable_objects.h"
+#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/vocabulary/name_template.h"
+
+namespace Logging {
+namespace {
+
+using Platform::UniqueFd;
+
+// Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
+constexpr int kSafeFlags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY;
+constexpr std::chrono::milliseconds kRetryPause{1};
+constexpr size_t kMaxLineLength = 4095;
+
+bool IsSymlink(const std::string& path) {
+  struct stat status {};
+  return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+// Such as /var/run, or /tmp and /var themselves on some hosts.
+bool IsSystemLink(const std::string& folder) {
+  const std::filesystem::path parent = std::filesystem::path(folder).parent_path() / ".";
+  std::error_code unreadable;
+  return equivalent(parent, "/", unreadable) || equivalent(parent, "/var", unreadable);
+}
+
+bool RemoveSymlink(const std::string& path) {
+  PanicMessage("Symlink found %s", path.c_str());
+  // Reporting may have opened the panic channel's file, and so have replaced this very link.
+  if (!IsSymlink(path) || unlink(path.c_str()) == 0) return true;
+  PanicMessage("Cannot remove %s, %i", path.c_str(), errno);
+  return false;
+}
+
+bool ReplaceByFolder(const std::string& link) {
+  if (!RemoveSymlink(link)) return false;
+  if (mkdir(link.c_str(), S_IRWXU) == 0 || (errno == EEXIST && !IsSymlink(link))) return true;
+  PanicMessage("Cannot create %s, %i", link.c_str(), errno);
+  return false;
+}
+
+bool StillNames(const std::string& path, int fd) {
+  struct stat named {};
+  struct stat opened {};
+  return lstat(path.c_str(), &named) == 0 && fstat(fd, &opened) == 0 &&
+         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
+std::string ReadAll(int fd) {
+  std::string content;
+  char piece[4096];
+  for (ssize_t count; (count = read(fd, piece, sizeof piece)) > 0;) content.append(piece, count);
+  return content;
+}
+
+std::vector<size_t> LineStarts(std::string_view text) {
+  std::vector<size_t> starts;
+  for (size_t start = 0; start < text.size();) {
+    starts.push_back(start);
+    const std::string_view piece = text.substr(start, kMaxLineLength);
+    start += std::min(piece.find('\n'), piece.size() - 1) + 1;
+  }
+  return starts;
+}
+
+}  // namespace
+
+bool FileIo::Open(const std::string& path, bool append, uint32_t timeout) {
+  SAFE_ASSERT(!IsOpen());
+  path_ = path;
+  const Deadline deadline = DeadlineAfter(std::chrono::milliseconds(timeout));
+  Attempt attempt = TryOpen(append);
+  while (attempt != Attempt::kLocked && std::chrono::steady_clock::now() < deadline) {
+    std::this_thread::sleep_for(kRetryPause);
+    attempt = TryOpen(append);
+  }
+  if (attempt == Attempt::kOpenFailed) {
+    PanicMessage("FileIo(%s): open failed. Error %i", path.c_str(), errno);
+  } else if (attempt == Attempt::kLockFailed) {
+    PanicMessage("FileIo(%s): flock(LOCK_EX) failed: %i", path.c_str(), errno);
+  }
+  return attempt == Attempt::kLocked;
+}
+
+FileIo::Attempt FileIo::TryOpen(bool append) {
+  UniqueFd file = OpenFile(path_, O_RDWR | O_CREAT | O_APPEND);
+  if (!file) return Attempt::kOpenFailed;
+  if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) return Attempt::kLockFailed;
+  if (!StillNames(path_, file.Get())) {
+    // The lock's last holder has rotated the file away since we opened it.
+    errno = EWOULDBLOCK;
+    return Attempt::kLockFailed;
+  }
+  // Only now is it sure that this is nobody's live log. A device has nothing to empty.
+  if (!append && ftruncate(file.Get(), 0) != 0 && errno != EINVAL) return Attempt::kOpenFailed;
+  last_write_time_ = GetLastWriteTime(file.Get());
+  file_ = std::move(file);
+  return Attempt::kLocked;
+}
+
+void FileIo::Close() {
+  // A child between fork and exec shares the lock, so closing alone might not end it.
+  if (file_ && flock(file_.Get(), LOCK_UN) != 0) {
+    PanicMessage("FileIo: flock(LOCK_UN) failed: %i", errno);
+  }
+  file_.Reset();
+}
+
+bool FileIo::Write(std::string_view bytes) {
+  SAFE_ASSERT(IsOpen());
+  while (!bytes.empty()) {
+    const ssize_t count = write(file_.Get(), bytes.data(), bytes.size());
+    if (count > 0) {
+      bytes.remove_prefix(count);
+    } else if (count == 0 || errno != EINTR) {
+      PanicMessage("FileIo(%s): write() failed: %i", path_.c_str(), count == 0 ? EIO : errno);
+      return false;
+    }
+  }
+  return true;
+}
+
+int64_t FileIo::GetSize() const { return lseek(file_.Get(), 0, SEEK_END); }
+
+LoggingResult FileIo::Read(const std::string& path, int lines, std::string& text) {
+  text.clear();
+  const UniqueFd file(open(path.c_str(), O_RDONLY | kSafeFlags));
+  if (!file) return LOGGING_RC_NO_ACCESS;
+  text = ReadAll(file.Get());
+  const std::vector<size_t> starts = LineStarts(text);
+  if (lines >= 1 && starts.size() > static_cast<size_t>(lines)) {
+    text.erase(0, starts[starts.size() - lines - 1]);
+  }
+  return LOGGING_RC_NOERROR;
+}
+
+bool FileIo::PreCheckFile(const std::string& path) {
+  const size_t slash = path.rfind('/');
+  const std::string folder = slash == std::string::npos ? "" : path.substr(0, slash);
+  if (IsSymlink(folder) && !IsSystemLink(folder) && !ReplaceByFolder(folder)) return false;
+  return !IsSymlink(path) || RemoveSymlink(path);
+}
+
+UniqueFd FileIo::OpenFile(const std::string& path, int flags, mode_t mode) {
+  if (PreCheckFile(path)) return UniqueFd(open(path.c_str(), flags | kSafeFlags, mode));
+  errno = EACCES;
+  return {};
+}
+
+UniqueFd FileIo::DupHandle(int fd, const char* name) {
+  UniqueFd copy(fcntl(fd, F_DUPFD_CLOEXEC, 0));
+  if (!copy) PanicMessage("gzWriter(%s): failed to duplicate the file descriptor: %i", name, errno);
+  return copy;
+}
+
+std::time_t FileIo::GetLastWriteTime(int fd) {
+  struct stat status {};
+  if (fstat(fd, &status) == 0) return status.st_mtime;
+  PanicMessage("fstat() failed: %i", errno);
+  return std::time(nullptr);
+}
+
+std::string ResolveLogPath(const std::string& home, std::string_view name_template) {
+  const std::string name = ProcessTemplate(name_template);
+  return name.starts_with('/') || name.starts_with('\\') ? name : JoinPaths(home, name);
+}
+
+}  // namespace Logging

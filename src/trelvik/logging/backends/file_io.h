@@ -1,0 +1,70 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <ctime>
+#include <string>
+#include <string_view>
+
+#include "platform/unique_fd.h"
+#include "trelvik/core/non_copyable.h"
+#include "trelvik/logging/vocabulary/constants.h"
+
+namespace Logging {
+
+// The one way to a log file. An open file is locked against every other writer, in this process or
+// another, and is not passed on to child programs. A symbolic link in the place of the file or of
+// its folder is removed, never followed; only the system's own links, the folders directly in "/"
+// and "/var", are left alone. Every failure is reported as a panic message.
+//
+// It has no lock of its own.
+class FileIo : Common::NonCopyable {
+ public:
+  FileIo() = default;
+  ~FileIo() { Close(); }
+
+  // Creates the file if need be and locks it, trying again for `timeout` milliseconds. Without
+  // `append` it is then emptied. The file that is locked is the one that the path names by then.
+  bool Open(const std::string& path, bool append, uint32_t timeout = 0);
+  void Close();
+
+  bool IsOpen() const { return static_cast<bool>(file_); }
+  int GetHandle() const { return file_.Get(); }
+  // The modification time that the file had when it was last opened.
+  std::time_t GetLastWriteTime() const { return last_write_time_; }
+
+  // Appends all the bytes, or as many as the disk takes.
+  bool Write(std::string_view bytes);
+  // The file's size now; negative, with errno set, when it has none.
+  int64_t GetSize() const;
+
+  // The last `lines` + 1 lines of a file, or all for a count below 1. A line above 4095 bytes
+  // counts as several.
+  static LoggingResult Read(const std::string& path, int lines, std::string& text);
+
+  // Removes the symbolic links that must not be followed. False when that fails.
+  static bool PreCheckFile(const std::string& path);
+  // `open` behind PreCheckFile, without a lock. Only this one leaves its failure, in errno, to the
+  // caller.
+  static Platform::UniqueFd OpenFile(const std::string& path, int flags, mode_t mode = 0666);
+  // `name` is for the panic message.
+  static Platform::UniqueFd DupHandle(int fd, const char* name);
+  // The current time when the file does not tell.
+  static std::time_t GetLastWriteTime(int fd);
+
+ private:
+  enum class Attempt { kLocked, kOpenFailed, kLockFailed };
+
+  Attempt TryOpen(bool append);
+
+  Platform::UniqueFd file_;
+  std::string path_;
+  std::time_t last_write_time_ = 0;
+};
+
+// The path of a configured file or folder name: placeholders replaced, and below `home` unless it
+// is absolute.
+std::string ResolveLogPath(const std::string& home, std::string_view name_template);
+
+}  // namespace Logging

@@ -1,0 +1,85 @@
+#include "trelvik/logging/config_files/parse_config.h"
+
+#include <cstdio>
+#include <memory>
+
+#include "trelvik/config/xml/document.h"
+#include "trelvik/file/file.h"
+#include "trelvik/logging/config_files/statements.h"
+#include "trelvik/logging/host/enumerate_files.h"
+#include "trelvik/logging/host/paths.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+namespace {
+
+constexpr char kExtension[] = "config";
+
+// Reads a file by the bytes of its path, which need not be UTF-8.
+class FileStream final : public i_file {
+ public:
+  explicit FileStream(const std::string& path)
+      : file_(std::fopen(path.c_str(), "re"), std::fclose) {
+    if (!file_) last_error = FileError(LINE_TAG, kFileOpenError);
+  }
+
+  using i_file::Read;
+  void Read(void* buffer, size_t size, size_t& done) override {
+    done = file_ ? std::fread(buffer, 1, size, file_.get()) : 0;
+  }
+
+ private:
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_;
+};
+
+void ApplyDocument(const xml_parser::tag& root) {
+  if (root.Name != "config" && root.Name != GetProcessName()) return;
+  for (const auto& section : root.Children) {
+    if (section->Name != "logging") continue;
+    for (const auto& statement : section->Children) ApplyStatement(*statement);
+  }
+}
+
+void ProcessFile(const std::string& path) {
+  LogTrace("Processing %s", path.c_str());
+  FileStream stream(path);
+  xml_parser document;
+  uint32_t line = 0;
+  uint32_t column = 0;
+  if (!document.read(&stream, line, column)) {
+    LogTrace("XML parser error. Line %i, Column %i", line, column);
+    return;
+  }
+  if (document.Root) ApplyDocument(*document.Root);
+}
+
+void ProcessFolder(const std::string& folder, const std::string& required_ending) {
+  LogTrace("Parsing configuration files: %s\\*.config", folder.c_str());
+  EnumerateFiles(folder, {}, kExtension, [&](const FoundFile& file) {
+    if (file.Path.ends_with(required_ending)) {
+      ProcessFile(file.Path);
+    } else {
+      LogTrace("Skip %s", file.Path.c_str());
+    }
+    return true;
+  });
+}
+
+}  // namespace
+
+void ParseConfig(const std::string& folder, const std::string& file_name,
+                 InitConfigBase::XmlConfigType type) {
+  const std::string home = folder.empty() ? GetExeDirectory() : folder;
+  switch (type) {
+    case InitConfigBase::kNoFiles:
+      return;
+    case InitConfigBase::kExecutableFile:
+      return ProcessFolder(home, GetProcessName() + '.' + kExtension);
+    case InitConfigBase::kAllFiles:
+      return ProcessFolder(home, {});
+    case InitConfigBase::kNamedFile:
+      return ProcessFile(JoinPaths(home, file_name));
+  }
+}
+
+}  // namespace Logging

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "trelvik/logging/backends/backend.h"
+#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/host/udp_socket.h"
+
+namespace Logging {
+
+// Sends each event as a UDP packet to a receiver, which delivers it to its channel of the same
+// name. A filtering gate asks for the receiver's channels when it is configured, and sends only
+// what they would write. Its first event waits for that list; without one, all is sent.
+class GateBackend final : public BaseBackend<GateConfig, BF_SERIALIZE> {
+ public:
+  // The gate's own socket takes a port of this range.
+  explicit GateBackend(PortRange ports) : ports_(ports) {}
+
+  bool SkipEvent(const LogEvent& event) const override;
+
+  // The configuration of a channel of the receiver, or null. The caller holds a Visit for as long
+  // as it uses the result.
+  const ChannelConfig* FindConfig(std::string_view channel);
+
+ private:
+  void HandleEvent(LogEvent& event) override;
+  LoggingResult ApplyConfig(const char* channel) override;
+  std::vector<Property> BuildPropertyArray() override;
+
+  // Here the empty name is the receiver's default channel.
+  bool ApplyFilter(std::string_view channel, int level);
+  void ReceiveChannels();
+  std::optional<std::string_view> ReceiveConfigPacket();
+
+  const PortRange ports_;
+  UDPSocket socket_;
+  UdpAddress receiver_;
+  uint32_t serial_ = 0;
+  bool awaiting_ = false;
+  std::vector<OwnerChannel> owners_;
+};
+
+}  // namespace Logging

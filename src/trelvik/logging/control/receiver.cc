@@ -1,0 +1,55 @@
+#include "trelvik/logging/control/receiver.h"
+
+#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/manager/logging_manager.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+namespace {
+
+void DeliverPacket(const NetPacket& packet) {
+  LogEvent event({packet.Channel, packet.Level, packet.Module, packet.Code},
+                 BufferSource{packet.Text});
+  event.MarkReceived(packet.Timestamp, packet.Thread);
+  Logger().SendEvent(event);
+}
+
+}  // namespace
+
+Receiver::Receiver(PortRange ports) {
+  if (socket_.Bind(ports) == 0) {
+    LogTrace("Unable to bind to a port in range %i-%i", ports.Min, ports.Max);
+    return;
+  }
+  Logger().GetTraceRedirector().Create(ports, socket_.GetPort());
+}
+
+Receiver::~Receiver() { Logger().GetTraceRedirector().Release(); }
+
+void Receiver::ConsumeInput() {
+  const std::optional<UDPSocket::Datagram> datagram = socket_.GetData();
+  if (!datagram) return;
+  std::string_view bytes = datagram->Bytes;
+  while (!bytes.empty() && !Logger().Deinitializing()) {
+    bytes.remove_prefix(PacketReceived(datagram->Sender, bytes));
+  }
+}
+
+size_t Receiver::PacketReceived(UdpAddress sender, std::string_view bytes) {
+  if (const std::optional<size_t> size = GetChannelsPacket::Parse(bytes)) {
+    SendChannelList(sender);
+    return *size;
+  }
+  size_t size = 1;
+  if (const std::optional<NetPacket> packet = NetPacket::Parse(bytes, size)) DeliverPacket(*packet);
+  return size;
+}
+
+void Receiver::SendChannelList(UdpAddress sender) {
+  ChannelListWriter list;
+  Logger().ForEachChannel([&](const std::string& name, bool is_default,
+                              const ChannelConfig& config) { list.Add(name, is_default, config); });
+  for (const std::string& packet : list.Finish()) socket_.SendTo(sender, packet);
+}
+
+}  // namespace Logging

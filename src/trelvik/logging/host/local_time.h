@@ -1,0 +1,16 @@
+#pragma once
+
+#include <ctime>
+#include <string>
+
+namespace Logging {
+
+std::tm ToLocalTime(std::time_t time);
+
+// The local time in a strftime format that yields fewer than 64 characters.
+std::string FormatLocalTime(const char* format, std::time_t time);
+
+// Whether the local calendar shows the same date as now.
+bool IsToday(std::time_t time);
+
+}  // namespace Logging

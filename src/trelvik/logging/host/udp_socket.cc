@@ -1,0 +1,61 @@
+#include "trelvik/logging/host/udp_socket.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <utility>
+
+#include "platform/sockets.h"
+
+namespace Logging {
+namespace {
+
+constexpr size_t kMaxDatagramSize = 65536;
+
+sockaddr_in ToSocketAddress(UdpAddress address) {
+  sockaddr_in result{};
+  result.sin_family = AF_INET;
+  result.sin_addr.s_addr = address.Host;
+  result.sin_port = htons(address.Port);
+  return result;
+}
+
+}  // namespace
+
+UdpAddress UdpAddress::Loopback(uint16_t port) { return {htonl(INADDR_LOOPBACK), port}; }
+
+UdpAddress UdpAddress::Parse(const std::string& host, uint16_t port) {
+  return {inet_addr(host.c_str()), port};
+}
+
+uint16_t UDPSocket::Bind(PortRange ports) {
+  Platform::UniqueFd fd = Platform::OpenNonBlockingSocket(AF_INET, SOCK_DGRAM);
+  if (!fd) return 0;
+  for (uint16_t port = ports.Min; port < ports.Max; ++port) {
+    const sockaddr_in address = ToSocketAddress(UdpAddress::Loopback(port));
+    if (bind(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) continue;
+    fd_ = std::move(fd);
+    return port_ = port;
+  }
+  return 0;
+}
+
+bool UDPSocket::SendTo(UdpAddress receiver, std::string_view bytes) const {
+  const sockaddr_in address = ToSocketAddress(receiver);
+  return sendto(fd_.Get(), bytes.data(), bytes.size(), 0,
+                reinterpret_cast<const sockaddr*>(&address), sizeof address) >= 0;
+}
+
+std::optional<UDPSocket::Datagram> UDPSocket::GetData() {
+  buffer_.resize(kMaxDatagramSize);
+  sockaddr_in sender{};
+  socklen_t sender_size = sizeof sender;
+  const ssize_t size = recvfrom(fd_.Get(), buffer_.data(), buffer_.size(), 0,
+                                reinterpret_cast<sockaddr*>(&sender), &sender_size);
+  if (size < 0) return std::nullopt;
+  return Datagram{{buffer_.data(), static_cast<size_t>(size)},
+                  {sender.sin_addr.s_addr, ntohs(sender.sin_port)}};
+}
+
+}  // namespace Logging

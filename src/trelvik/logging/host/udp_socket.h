@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/unique_fd.h"
+
+namespace Logging {
+
+// The ports Min <= port < Max.
+struct PortRange {
+  uint16_t Min = 24100;
+  uint16_t Max = 24300;
+};
+
+struct UdpAddress {
+  static UdpAddress Loopback(uint16_t port);
+  // A host that is no IPv4 address gives an address to which nothing can be sent.
+  static UdpAddress Parse(const std::string& host, uint16_t port);
+
+  bool operator==(const UdpAddress&) const = default;
+
+  uint32_t Host = 0;  // In network byte order.
+  uint16_t Port = 0;
+};
+
+// A non-blocking IPv4 datagram socket on 127.0.0.1. Any thread may send; one at a time receives.
+class UDPSocket {
+ public:
+  struct Datagram {
+    std::string_view Bytes;  // Valid until the next GetData.
+    UdpAddress Sender;
+  };
+
+  // Opens the socket on the first free port of the range. Returns that port, or 0.
+  uint16_t Bind(PortRange ports);
+
+  // -1 and 0 while the socket is not bound.
+  int GetHandle() const { return fd_.Get(); }
+  uint16_t GetPort() const { return port_; }
+  UdpAddress GetAddress() const { return UdpAddress::Loopback(port_); }
+
+  bool SendTo(UdpAddress receiver, std::string_view bytes) const;
+  bool SendToSelf(std::string_view bytes) const { return SendTo(GetAddress(), bytes); }
+
+  // The next datagram, if one is waiting.
+  std::optional<Datagram> GetData();
+
+ private:
+  Platform::UniqueFd fd_;
+  uint16_t port_ = 0;
+  std::vector<char> buffer_;
+};
+
+}  // namespace Logging

@@ -1,0 +1,130 @@
+#include "trelvik/logging/manager/logging_manager.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "trelvik/core/debug/assertion.h"
+#include "trelvik/logging/config_files/parse_config.h"
+#include "trelvik/logging/control/commands.h"
+#include "trelvik/logging/control/worker.h"
+#include "trelvik/logging/host/paths.h"
+#include "trelvik/logging/host/scoped_value.h"
+#include "trelvik/logging/host/threads.h"
+#include "trelvik/logging/manager/contain.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+namespace {
+
+constexpr char kInitCommands[] = "LOGGING_INIT_CMD";
+constexpr char kPostInitCommands[] = "LOGGING_POST_INIT_CMD";
+
+thread_local bool delivering_self_trace = false;
+thread_local bool reporting_panic = false;
+
+PortRange PortsOf(const InitConfig& config) {
+  if (config.MinPort == 0 || config.MaxPort == 0) return {};
+  SAFE_ASSERT(config.MaxPort >= config.MinPort);
+  SAFE_ASSERT(config.MaxPort > config.MinPort || !config.Listener);
+  return {static_cast<uint16_t>(config.MinPort), static_cast<uint16_t>(config.MaxPort)};
+}
+
+}  // namespace
+
+LoggingManager& Logger() {
+  static LoggingManager* const manager = [] {
+    std::atexit([] {
+      if (Logger().owner_ == getpid()) Contain([] { Logger().Stop(); });
+    });
+    return new LoggingManager;
+  }();
+  return *manager;
+}
+
+LoggingManager::LoggingManager() : owner_(getpid()) {}
+
+LoggingManager::~LoggingManager() = default;
+
+uint32_t LoggingManager::InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer) {
+  if (cookie_ != 0) return 0;
+  cookie_ = static_cast<uint32_t>(std::rand()) + 1;
+  owner_ = getpid();
+  panic_logic_.Set(TracerRef::Adopt(panic_tracer));
+  // Both are looked up once: better now than in the middle of a line.
+  GetProcessName();
+  GetTimeZoneDesignator();
+
+  const PortRange ports = PortsOf(config);
+  {
+    const MapLock::Writing writing(lock_);
+    config_ = config;
+    settings_ = {config.LogFolder, ports};
+  }
+  ProcessEnvironment(kInitCommands);
+  if (config.XmlConfigType == InitConfig::kNoFiles) {
+    ProcessEnvironment(kPostInitCommands);
+  } else {
+    configuration_pending_ = true;
+  }
+  if ((config.ControlPipe || config.Listener) && !Deinitializing()) {
+    worker_ = Worker::Start(config, ports);
+  }
+  return cookie_;
+}
+
+bool LoggingManager::Deinitialize(uint32_t cookie) {
+  if (cookie == 0 || cookie != cookie_) return false;
+  Stop();
+  cookie_ = 0;
+  return true;
+}
+
+void LoggingManager::Stop() {
+  deinitializing_ = true;
+  configuration_pending_ = false;
+  // The worker first: a last control command could create a channel.
+  worker_.reset();
+  RemoveAllChannels();
+  ShutdownBackends();
+  panic_logic_.Clear();
+}
+
+void LoggingManager::ReadConfiguration() {
+  const MapLock::Writing writing(lock_);
+  configuration_pending_ = false;
+  if (config_.XmlConfigType == InitConfig::kNoFiles) return;
+  ParseConfig(config_.ConfigFolder, config_.ConfigFile, config_.XmlConfigType);
+  ProcessEnvironment(kPostInitCommands);
+}
+
+void LoggingManager::CompleteInitialization() {
+  // An event from the middle of another operation leaves the work to the next one.
+  if (!configuration_pending_ || MapLock::IsHeldByThisThread()) return;
+  const MapLock::Writing writing(lock_);
+  if (configuration_pending_) ReadConfiguration();
+}
+
+void LoggingManager::SendEvent(LogEvent& event) {
+  if (OnChannelThread()) return;
+  const bool self_trace = ChannelName(event.GetChannelID()).Text() == kTraceChannel;
+  if (!self_trace) CompleteInitialization();
+  const ScopedValue delivering(delivering_self_trace, delivering_self_trace || self_trace);
+  Deliver(event);
+}
+
+void LoggingManager::SendEventAsync(LogEvent& event) {
+  if (!Deinitializing()) redirector_.Send(event);
+}
+
+void LoggingManager::SendPanic(LogEvent& event) {
+  if (reporting_panic) return;
+  const ScopedValue reporting(reporting_panic, true);
+  panic_logic_.Report(event);
+  // The copy comes back as a self-trace. If that is what failed, it would go round for ever.
+  if (delivering_self_trace) return;
+  LogEvent copy({kTraceChannel, kCritical}, event.GetSourceData());
+  SendEventAsync(copy);
+}
+
+}  // namespace Logging

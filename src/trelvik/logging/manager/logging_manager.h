@@ -1,0 +1,65 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+#include "trelvik/logging/control/trace_redirector.h"
+#include "trelvik/logging/manager/channel_manager.h"
+#include "trelvik/logging/vocabulary/init_config.h"
+
+namespace Logging {
+
+class Worker;
+
+// The channels of the process, with start-up, shutdown and the ways in for events. It works before
+// start-up and after shutdown too, only without configuration files and worker thread.
+class LoggingManager : public ChannelManager {
+ public:
+  // These two are for the main thread; logging.h describes them.
+  uint32_t InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer);
+  bool Deinitialize(uint32_t cookie);
+  // True from the first shutdown on, for good.
+  bool Deinitializing() const { return deinitializing_; }
+
+  void ReadConfiguration();
+
+  // Delivers on this thread. The first event after start-up, self-traces aside, first reads the
+  // configuration files.
+  void SendEvent(LogEvent& event);
+  // Sends to the process's own receiver, if there is one.
+  void SendEventAsync(LogEvent& event);
+  // The work of PanicMessage.
+  void SendPanic(LogEvent& event);
+
+  // 1 for the first section of the process.
+  uint64_t NextSectionId() { return ++sections_; }
+
+  TraceRedirector& GetTraceRedirector() { return redirector_; }
+
+ private:
+  friend LoggingManager& Logger();
+
+  LoggingManager();
+  ~LoggingManager();
+
+  void CompleteInitialization();
+  void Stop();
+
+  InitConfig config_;  // Under the lock.
+  uint32_t cookie_ = 0;
+  pid_t owner_;  // A forked child must leave its parent's files, locks and sockets alone.
+  std::atomic<bool> configuration_pending_ = false;
+  std::atomic<bool> deinitializing_ = false;
+  std::atomic<uint64_t> sections_ = 0;
+  TraceRedirector redirector_;
+  std::unique_ptr<Worker> worker_;
+};
+
+// The one manager. It is stopped when the process exits but never destroyed, so that late static
+// destructors and other threads may still log.
+LoggingManager& Logger();
+
+}  // namespace Logging
