@@ -1,0 +1,28 @@
+#include "trelvik/network/http/errors.h"
+
+#include <gmock/gmock.h>
+
+#include "trelvik/network/testing/failures.h"
+
+namespace Http {
+namespace {
+
+TEST(HttpErrors, AStatusErrorTellsWhereWhatAndWhy) {
+  const TransportRequest request{.Path = "/rpc", .Query = {{"not", "shown"}}};
+  TransportResult result{.Body = "details", .Status = 418, .Server = {"https://h", 8443}};
+
+  const Common::Error teapot = CreateError(request, result);
+  EXPECT_EQ(teapot.Code().Value(), 0x2470013u);
+  EXPECT_THAT(TestSupport::TextOf(teapot),
+              testing::ContainsRegex("https://h:8443/rpc.*418.*details"));
+  EXPECT_EQ(teapot.Head()->GetNumber("status"), 418u);
+
+  result.Status = 502;
+  result.Server.Port = ServerAddress::kUnknownPort;
+  const Common::Error gateway = CreateError(request, result);
+  EXPECT_EQ(gateway.Code().Value(), 0x2470015u);
+  EXPECT_EQ(gateway.Head()->GetAString("uri"), "https://h/rpc");
+}
+
+}  // namespace
+}  // namespace Http

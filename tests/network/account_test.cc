@@ -1,0 +1,97 @@
+#include "tests/network/service_test.h"
+#include "trelvik/network/account/account_server.h"
+#include "trelvik/network/http/curl_transport.h"
+#include "trelvik/network/rest/server.h"
+
+namespace TestSupport {
+namespace {
+
+using namespace Backup::Online;
+
+std::unique_ptr<AccountServer> Connect(const Service& service) {
+  const Http::Curl::TransportFactory factory(Sorn::GetCurlOptionCustomCert(service.Authority()));
+  return CreateAccountServer(CreateRequestFactory(
+      factory.Create(service.Server("rest"), Common::Credentials()), "/api/1/rpc"));
+}
+
+TEST(Account, APasswordOrATokenLeadsToTheRegistrationServer) {
+  const Service service(R"({"accounts": {"alice": {"login": "<\u00e9&>@example.com"}}})");
+  const auto server = Connect(service);
+  UserToken by_password;
+  UserToken by_token;
+  ASSERT_EQ(CodesOf(server->GetRedirect({u"<\u00E9&>@example.com", u"secret"}, u"", by_password)),
+            Codes{});
+  ASSERT_EQ(CodesOf(server->GetRedirectByJwt(Common::Widen(service.Account("token")), 0, by_token)),
+            Codes{});
+  for (const UserToken& token : {by_password, by_token}) {
+    EXPECT_EQ(token.Host, Common::Widen(service.AddressOf("registration").Host));
+    EXPECT_EQ(token.Port, service.AddressOf("registration").Port);
+    EXPECT_EQ(token.Cipher, Common::Widen(service.Account("cipher")));
+    EXPECT_FALSE(token.BackupsDenied);
+  }
+}
+
+TEST(Account, AWrongPasswordAWrongKeyAndAnAbsentServerAreToldApart) {
+  const Service service;
+  const auto server = Connect(service);
+  EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)), Codes{});
+  EXPECT_EQ(CodesOf(server->IsValidAccount({kAlice.UserName, u"wrong"})),
+            (Codes{0x40014, 0x01270003}));
+
+  service.Tell("configure", R"({"account_key": "another"})");
+  EXPECT_TRUE(server->IsValidAccount(kAlice));
+  setenv("TARVION_ACCOUNT_KEY", "another", 1);
+  EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)), Codes{});
+
+  service.Tell("stop");
+  EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)), (Codes{0x012700AE, 0x2470001, 0x2260007}));
+}
+
+TEST(Account, SubaccountsCanBeChangedAndReadBack) {
+  const Service service;
+  const std::unique_ptr<UserAccount> account = Connect(service)->GetUserAccount(kAlice);
+  EXPECT_EQ(CodesOf(account->SetDesc(1, {u"a & b", u"\u00FC"})), Codes{});
+  EXPECT_EQ(CodesOf(account->SetStorageSize(1, (3 << 20) + 1)), Codes{});
+
+  Subaccount active;
+  ASSERT_EQ(CodesOf(account->GetActiveSubaccount(u"machine-1", active)), Codes{});
+  EXPECT_EQ(active.Desc.Name, u"a & b");
+  EXPECT_EQ(active.Desc.Description, u"\u00FC");
+  EXPECT_EQ(active.CurrentStorageSize, 3u << 20);
+  EXPECT_EQ(CodesOf(account->SetDesc(9, {})), (Codes{0x012700AA, 0x012700A1, 0x012700BD}));
+}
+
+TEST(Account, EveryOtherActionIsUnderstoodAndFailsUnderItsOwnCode) {
+  const Service service;
+  const auto server = Connect(service);
+  const auto account = server->GetUserAccount(kAlice);
+  Common::String host;
+  uint32_t port = 0;
+  Common::String cipher;
+  std::string token;
+  const auto try_all = [&] {
+    return Codes{account->GetRedirect(1, host, port, cipher).Code().Value(),
+                 account->GetAccessToken(1, token).Code().Value(),
+                 account->StartMovingToCloud(1).Code().Value(),
+                 account->FinishMovingToCloud(1).Code().Value(),
+                 account->SetStorageSize(1, 0).Code().Value(),
+                 server->GetAccessToken(kAlice, token).Code().Value()};
+  };
+  EXPECT_THAT(try_all(), testing::Each(0));
+  EXPECT_EQ(port, service.AddressOf("registration").Port);
+  EXPECT_NE(token, "");
+
+  service.SetFaults(R"([{"code": "InternalError"}])");
+  EXPECT_EQ(try_all(),
+            (Codes{0x012700A7, 0x012700FA, 0x012700FB, 0x012700FC, 0x012700CD, 0x012700B9}));
+}
+
+TEST(Account, AListedInstanceIsOverItsQuota) {
+  const std::string guid = "01234567-89ab-cdef-0123-456789abcdef";
+  const Service service(R"({"accounts": {"alice": {"exceeded_instances": [")" + guid + "\"]}}}");
+  EXPECT_EQ(CodesOf(Connect(service)->CheckQuota(kAlice, {Core::ToGuid(guid)}, "storage")),
+            Codes{0x012700D3});
+}
+
+}  // namespace
+}  // namespace TestSupport
