@@ -2,11 +2,11 @@
 
 #include <sys/stat.h>
 
-#include <compare>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <tuple>
 
 #include "libplinth/file_object.h"
 
@@ -27,7 +27,9 @@ class DescriptorPool {
 
  private:
   struct FileId {
-    auto operator<=>(const FileId&) const = default;
+    bool operator<(const FileId& other) const {
+      return std::tie(Volume, Device, Inode) < std::tie(other.Volume, other.Device, other.Inode);
+    }
 
     uint64_t Volume;
     dev_t Device;

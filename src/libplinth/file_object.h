@@ -1,6 +1,5 @@
 #pragma once
 
-#include <compare>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -8,6 +7,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <tuple>
 #include <vector>
 
 namespace LinuxEx {
@@ -20,7 +20,9 @@ enum class LockType { kNone, kShared, kExclusive };
 // A range of bytes and the descriptor through which it is locked.
 struct FileRegion {
   int64_t End() const { return Start + Len; }
-  auto operator<=>(const FileRegion&) const = default;
+  bool operator<(const FileRegion& other) const {
+    return std::tie(Start, Len, OwnerFd) < std::tie(other.Start, other.Len, other.OwnerFd);
+  }
 
   int64_t Start;
   int64_t Len;

@@ -210,6 +210,9 @@ TEST_F(PosixDir, ReachesAnEntryWhoseNameIsNoTextByIteratorAndIdentifier) {
   EXPECT_EQ(dir_->GetIterator(identifier.get())->Size(), 5);
   EXPECT_EQ(dir_->CompareIDs(*identifier, *entry->GetIdentifier()), 0);
 
+  const auto [holder, resolved] = dir_->ResolveSymLinks(identifier.get(), 0);
+  EXPECT_EQ(ReadToEnd(*holder->OpenI(resolved.get(), kWhole)), "bytes");
+
   Shell("rm ./*");
   EXPECT_EQ(entry->Size(), 0);
   entry->Next();
