@@ -6,12 +6,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
+#include "libkiv_io/process.h"
 #include "platform/export.h"
 
-struct kiv_file_job_pool;
 struct orvel_client;
 
 // The loaders take the account from the certificate's subject. They fail with -30 for what does not
@@ -54,4 +55,4 @@ using orvel_renew_destroy_fn = void (*)(void* user_data);
 // both run on one of its threads, from where they reach the client through remote_api.h.
 TRELVIK_EXPORT int orvel_client_set_renew_auth_fn(orvel_client* client, orvel_renew_auth_fn renew,
                                                   orvel_renew_destroy_fn destroy, void* user_data,
-                                                  kiv_file_job_pool* pool);
+                                                  std::optional<kiv_pool> pool);

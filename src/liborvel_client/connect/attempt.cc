@@ -1,0 +1,181 @@
+#include "liborvel_client/connect/attempt.h"
+
+#include <string>
+#include <utility>
+
+#include "libkiv_io/format.h"
+#include "libkiv_io/log.h"
+#include "libkiv_io/socket.h"
+#include "libkiv_io/tls.h"
+#include "liborvel_client/connect/proxy_tunnel.h"
+#include "liborvel_client/connect/retry.h"
+#include "liborvel_client/connect/server_check.h"
+#include "liborvel_client/records/client_record.h"
+
+namespace {
+
+unsigned attempts_made = 0;
+
+kiv_context_ref make_context(const msr_session& session) {
+  const std::string caller = kiv_context_id(kiv_co_ctx());
+  return kiv_context_alloc(
+      session.ctx.get(), kiv_format("%s%s%s.conn_co#%u", caller.c_str(), caller.empty() ? "" : ".",
+                                    kiv_context_id(session.ctx.get()), ++attempts_made));
+}
+
+void log_start(const orvel_client& client, const kiv_netaddr& address, uint32_t timeout_ms) {
+  const std::string via = client.proxy ? client.session.host + " via HTTP proxy " : "";
+  kiv_co_log(KIV_LOG_INFO, "connecting to %s%s, timeout = %u", via.c_str(),
+             kiv_format_netaddr(address).c_str(), timeout_ms);
+}
+
+orvel_handshake_req make_handshake(const orvel_client& client, const msr_conn& conn) {
+  return {
+      .ident = *client.ident,
+      .flags = {.has_token = client.credential.token.has_value(),
+                .zeph_peer = client.zeph_peer,
+                .rp_peer = client.rp_peer,
+                .ask_for_v2 = client.ask_for_v2,
+                .offers_v2 = (client.allowed_protos & kOrvelProtoV2) != 0},
+      .client_id = client.client_id,
+      .session_id = client.session.session_id,
+      .conn_id = conn.conn_id,
+      .max_frame = kMsrMaxFrame,
+      .iseq_wnd = kMsrIngressWindow,
+      .token = client.credential.token.value_or(secret_text()),
+  };
+}
+
+// Why the client cannot work with this gateway; null if it can.
+const char* find_mismatch(const orvel_client& client, const orvel_srv_caps& caps) {
+  if (caps.proto_v2) {
+    return client.allowed_protos & kOrvelProtoV2
+               ? "the server grants protocol v2, which this client does not speak"
+               : "the server requires the use of protocol v2";
+  }
+  if (!(client.allowed_protos & kOrvelProtoV1)) return "the server does not support protocol v2";
+  if (client.caps_known && caps.posix_rename && !client.caps.posix_rename) {
+    return "the server claims .posix_rename, but it is unset now";
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+orvel_connect_attempt::orvel_connect_attempt(orvel_client& client, const kiv_netaddr& address,
+                                             uint32_t timeout_ms, kiv_co_waitqueue& finished)
+    : client_(client), address_(address), context_(make_context(client.session)) {
+  cd_list_add_tail(&link_, &client.route.attempts);
+  coroutine_ = kiv_co_create(context_.get(), [this, timeout_ms, &finished] {
+    const int result = connect_co(timeout_ms);
+    msr_inject_conn_latency(client_.session.injection, "connect_co");
+    result_ = kiv_context_is_canceled(context_.get()) ? -KIV_ERR_TIMEOUT : result;
+    if (result_ != 0) conn_.reset();
+    running_ = false;
+    kiv_co_waitqueue_wakeup_all(finished);
+    return result_;
+  });
+}
+
+orvel_connect_attempt::~orvel_connect_attempt() {
+  kiv_context_cancel(context_.get());
+  kiv_co_join(coroutine_);
+  cd_list_del(&link_);
+}
+
+void orvel_connect_attempt::kill_all(orvel_client& client) {
+  for (orvel_connect_attempt& attempt :
+       cd_list_items(&client.route.attempts, &orvel_connect_attempt::link_)) {
+    kiv_context_cancel(attempt.context_.get());
+    if (attempt.take_connection()) attempt.result_ = -KIV_ERR_NET_ABORT;
+  }
+}
+
+int orvel_connect_attempt::connect_co(uint32_t timeout_ms) {
+  const uint64_t started_us = get_abs_time_fast_us();
+  log_start(client_, address_, timeout_ms);
+  const scoped_deadline deadline(timeout_ms);
+
+  kiv_co_file_ptr socket;
+  if (const int error = open_socket(socket)) return error;
+  auto conn = std::make_unique<msr_conn>(kiv_ssl_socket(std::move(socket)), /*is_tls=*/true);
+  if (const int error = start_tls(*conn->file)) return error;
+  if (injects_fault("vuz handshake err")) return -KIV_ERR_NET;
+  if (const int error = communicate_handshake(*conn)) {
+    return failed(KIV_LOG_ERROR, "failed to do communicate_handshake", error);
+  }
+  client_.route.connect_time_us = get_elapsed_time(get_abs_time_fast_us(), started_us);
+  conn_ = std::move(conn);
+  return 0;
+}
+
+int orvel_connect_attempt::open_socket(kiv_co_file_ptr& socket) {
+  if (injects_fault("tcp err")) return -KIV_ERR_NET;
+  if (const kiv_sys_result result = kiv_co_connect(address_, socket); result.failed()) {
+    if (!quiet_)
+      kiv_co_log(KIV_LOG_WARNING, "failed to create TCP socket: %i (%s)", result.raw(),
+                 result.text());
+    return result.to_err();
+  }
+  if (!client_.proxy) return 0;
+  const int error =
+      send_connect_req_to_proxy(*socket, client_.session.host, client_.proxy->credentials.view());
+  return error ? failed(KIV_LOG_WARNING, "failed to send_connect_req_to_proxy", error) : 0;
+}
+
+int orvel_connect_attempt::start_tls(kiv_co_file& tls) {
+  // Copies: a renewal may change the client while the handshake runs.
+  const std::string name = client_.sni_host.value_or(client_.session.host);
+  const orvel_trust trust = client_.trust;
+
+  if (const int error =
+          client_.use_sni ? kiv_ssl_socket_set_server_name_indication(tls, name).to_err() : 0) {
+    kiv_co_log(KIV_LOG_ERROR, "failed to set SNI for SSL socket to '%s': %i (%s)", name.c_str(),
+               error, kiv_strerror(error));
+    return error;
+  }
+  if (const orvel_credential& credential = client_.credential; credential.certificate) {
+    const int error =
+        kiv_ssl_socket_set_cert(tls, credential.certificate.get(), credential.key.get()).to_err();
+    if (error) return failed(KIV_LOG_ERROR, "connect_co, kiv_ssl_socket_set_cert err", error);
+  }
+  if (const int error = prepare_server_check(trust, tls)) return error;
+  if (client_.renewal.renew && injects_fault("ssl err")) return -KIV_ERR_SSL_CERT_EXPIRED;
+  if (const kiv_sys_result result = kiv_ssl_socket_co_connect(tls); result.failed()) {
+    if (!quiet_)
+      kiv_co_log(KIV_LOG_WARNING, "TLS connect failed with error '%s'",
+                 kiv_ssl_socket_err_msg(tls));
+    return result.to_err();
+  }
+  return finish_server_check(trust, tls, name);
+}
+
+int orvel_connect_attempt::communicate_handshake(msr_conn& conn) {
+  const orvel_handshake_req request = make_handshake(client_, conn);
+  server_.token_was_sent = request.flags.has_token;
+  const int send_error = orvel_onwire_v1req_send_handshake(conn, request);
+  if (send_error && send_error != -KIV_ERR_NET_ABORT) return send_error;
+  // Under TLS 1.3 a gateway that refuses the certificate may have hung up before the request was
+  // written. Its reason can still be read.
+  const int error = orvel_onwire_v1resp_recv_handshake(conn, server_);
+  if (error || send_error) return error ? error : send_error;
+
+  const orvel_ident& server = server_.ident;
+  kiv_co_log(KIV_LOG_TRACE, "srv is %s %u.%u.%u", server.name.c_str(), server.major, server.minor,
+             server.build);
+  const char* mismatch = find_mismatch(client_, server_.caps);
+  if (!mismatch) return 0;
+  kiv_co_log(KIV_LOG_ERROR, "%s", mismatch);
+  return -KIV_ERR_NOT_SUPPORTED;
+}
+
+bool orvel_connect_attempt::injects_fault(const char* step) const {
+  if (!msr_want_inject_conn_fault(client_.session.injection)) return false;
+  kiv_co_log(KIV_LOG_ERROR, "injected connect_co(%s)", step);
+  return true;
+}
+
+int orvel_connect_attempt::failed(int level, const char* what, int error) const {
+  if (!quiet_) kiv_co_log(level, "%s: %i (%s)", what, error, kiv_strerror(error));
+  return error;
+}

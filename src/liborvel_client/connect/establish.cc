@@ -1,0 +1,215 @@
+#include "liborvel_client/connect/establish.h"
+
+#include <algorithm>
+#include <list>
+#include <mutex>
+#include <span>
+#include <string>
+#include <utility>
+
+#include "libkiv_io/log.h"
+#include "libkiv_io/random.h"
+#include "liborvel_client/connect/attempt.h"
+#include "liborvel_client/connect/retry.h"
+#include "liborvel_client/connect/server_check.h"
+#include "liborvel_client/identity/renewal.h"
+#include "liborvel_client/records/client_record.h"
+#include "liborvel_client/v1/pool.h"
+
+namespace {
+
+constexpr char kGatewayPort[] = "44445";
+constexpr char kProxyPort[] = "3128";
+constexpr size_t kParallelAttempts = 2;
+constexpr uint64_t kMaxOutageMs = 30000;
+constexpr uint64_t kMaxZephOutageMs = 6000;
+
+using attempt_list = std::list<orvel_connect_attempt>;
+
+// Forgets the address, and lets no present connection or attempt serve another request.
+void kill_all_connections(orvel_client& client) {
+  kiv_co_log(KIV_LOG_WARNING, "kill_all_connections");
+  client.route.address = {};
+  orvel_connect_attempt::kill_all(client);
+  v1_pool_kill(client.session);
+}
+
+void adopt_capabilities(orvel_client& client, const orvel_srv_caps& caps) {
+  client.caps = caps;
+  client.caps.dirlistex = caps.dirlistex || orvel_client_is_jwt(&client);
+  client.caps_known = true;
+  client.allowed_protos = kOrvelProtoV1;
+  client.ask_for_v2 = false;
+}
+
+void log_connection(const orvel_client& client, const msr_conn& conn, const orvel_ident& server) {
+  const orvel_srv_caps& caps = client.caps;
+  kiv_ctx_log(conn.ctx.get(), KIV_LOG_INFO, "conn_id is %016jx%016jx", conn.conn_id[0],
+              conn.conn_id[1]);
+  kiv_ctx_log(conn.ctx.get(), KIV_LOG_INFO, "srv is %s, %s %u.%u.%u",
+              kiv_format_netaddr(client.route.address).c_str(), server.name.c_str(), server.major,
+              server.minor, server.build);
+  kiv_ctx_log(conn.ctx.get(), KIV_LOG_INFO,
+              "srv_caps = {.punch_hole_tail = %u, .get_info_file = %u, .replace_locks_on_open = "
+              "%u, .posix_rename = %u, .dirlistex = %u, .proto_v2 = %u, .snapshots = %u}",
+              caps.punch_hole_tail, caps.get_info_file, caps.replace_locks_on_open,
+              caps.posix_rename, caps.dirlistex, caps.proto_v2, caps.snapshots);
+}
+
+int orvel_use_connection(orvel_client& client, orvel_connect_attempt& winner) {
+  if (msr_want_inject_conn_fault(client.session.injection)) {
+    kill_all_connections(client);
+    return -KIV_ERR_NET;
+  }
+  if (client.session.closing) return -KIV_ERR_CANCELED;
+  client.route.address = winner.address();
+  client.route.outage.reset();
+  if (!client.caps_known) adopt_capabilities(client, winner.server().caps);
+  const msr_conn& conn = v1_pool_add(client.session, winner.take_connection());
+  log_connection(client, conn, winner.server().ident);
+  return 0;
+}
+
+// A failure that no other address would be spared.
+bool ends_the_race(int error) {
+  return is_ssl_error(error) || error == -KIV_ERR_AUTH || error == -KIV_ERR_NOT_SUPPORTED;
+}
+
+// A failure that has nothing to do with reaching the gateway.
+bool is_refusal(int error) {
+  return error == -KIV_ERR_PROTOCOL || error == -KIV_ERR_INVALID_PARAMS ||
+         error == -KIV_ERR_NOT_PERMITTED;
+}
+
+// What a race ends with in which every address has failed.
+int result_of_lost_race(const attempt_list& attempts) {
+  const bool all_refused =
+      std::ranges::all_of(attempts, is_refusal, &orvel_connect_attempt::result);
+  return all_refused && !attempts.empty() ? attempts.back().result() : -KIV_ERR_NET;
+}
+
+// Tries the addresses in order, `at_once` at a time, and uses the first connection that comes.
+int race(orvel_client& client, std::span<const kiv_netaddr> addresses, size_t at_once,
+         uint32_t timeout_ms) {
+  const bool is_further = !client.route.address.empty();
+  kiv_co_waitqueue finished;
+  attempt_list attempts;
+  for (;;) {
+    const auto winner = std::ranges::find_if(attempts, &orvel_connect_attempt::has_connection);
+    if (winner != attempts.end()) {
+      std::ranges::for_each(attempts, &orvel_connect_attempt::silence);
+      return orvel_use_connection(client, *winner);
+    }
+    const auto fatal =
+        std::ranges::find_if(attempts, ends_the_race, &orvel_connect_attempt::result);
+    if (fatal != attempts.end()) return fatal->result();
+
+    const size_t running = std::ranges::count_if(attempts, &orvel_connect_attempt::is_running);
+    if (running < at_once && attempts.size() < addresses.size()) {
+      attempts.emplace_back(client, addresses[attempts.size()], timeout_ms, finished);
+    } else if (running == 0) {
+      return is_further ? attempts.back().result() : result_of_lost_race(attempts);
+    } else if (const int error = kiv_co_io_wait_cancelable_wq(finished).to_err()) {
+      return error;
+    }
+  }
+}
+
+int resolve(const orvel_client& client, std::vector<kiv_netaddr>& addresses) {
+  const std::string name = client.proxy ? client.proxy->address : client.session.host;
+  if (kiv_co_parse_netaddr_port_multi(name, client.proxy ? kProxyPort : kGatewayPort, addresses)
+          .ok()) {
+    if (!client.proxy) order_netaddrs(addresses, client.retry_seed);
+    return 0;
+  }
+  if (kiv_co_ctx_state() == KIV_CANCELED) return -KIV_ERR_CANCELED;
+  kiv_co_log(KIV_LOG_ERROR, "failed to resolve %s name '%s'", client.proxy ? "http proxy" : "host",
+             name.c_str());
+  return -KIV_ERR_RESOLVE;
+}
+
+// Starts afresh after `error`, which met the credential and host of `generation`, and returns what
+// the round of attempts ends with.
+int renew_after(orvel_client& client, int error, unsigned generation) {
+  if (client.renewal.generation != generation) return -KIV_ERR_NET_ABORT;
+  kill_all_connections(client);
+  if (!client.renewal.renew || !is_retryable_connect_error(client, error)) return error;
+  const int result = orvel_client_renew_auth(client, -error, generation);
+  if (result == 0) return error;
+  // Retrying would ask the callback that has just given up again and again, until the deadline.
+  const bool would_be_retried =
+      is_retryable_error(client, result) || is_retryable_connect_error(client, result);
+  return would_be_retried ? -KIV_ERR_NOT_SUPPORTED : result;
+}
+
+int orvel_connection_create_first(orvel_client& client, uint32_t timeout_ms) {
+  const unsigned generation = client.renewal.generation;
+  client.route.outage.reset();
+  std::vector<kiv_netaddr> addresses;
+  int result = resolve(client, addresses);
+  if (result == 0)
+    result = race(client, addresses, client.proxy ? 1 : kParallelAttempts, timeout_ms);
+  if (is_ssl_error(result) || result == -KIV_ERR_NET || result == -KIV_ERR_RESOLVE) {
+    return renew_after(client, result, generation);
+  }
+  return result;
+}
+
+bool is_outage_too_long(const orvel_client& client) {
+  const auto& outage = client.route.outage;
+  if (!outage) return false;
+  const uint64_t duration_ms = get_elapsed_time(outage->latest_ms, outage->first_ms);
+  kiv_co_log(KIV_LOG_INFO, "outage_duration: %ju", duration_ms);
+  return duration_ms > (client.zeph_peer ? kMaxZephOutageMs : kMaxOutageMs);
+}
+
+int orvel_connection_create(orvel_client& client, uint32_t timeout_ms) {
+  if (is_outage_too_long(client)) {
+    kill_all_connections(client);
+    return -KIV_ERR_NET;
+  }
+  const unsigned generation = client.renewal.generation;
+  const kiv_netaddr address[] = {client.route.address};
+  const int result = race(client, address, 1, timeout_ms);
+  if (is_ssl_error(result)) return renew_after(client, result, generation);
+  if (result != 0) {
+    auto& outage = client.route.outage;
+    const uint64_t now = get_abs_time_fast_ms();
+    outage = {.first_ms = outage ? outage->first_ms : now, .latest_ms = now};
+  }
+  return result;
+}
+
+// Waits for all that an attempt needs of the client.
+int get_ready(orvel_client& client) {
+  if (const int error = orvel_client_wait_renewed(client)) return error;
+  return load_authorities(client.trust);
+}
+
+}  // namespace
+
+int orvel_connection_pool_grow(orvel_client& client, uint32_t timeout_ms) {
+  if (client.allowed_protos == 0) {
+    kiv_co_log(KIV_LOG_ERROR, "no protocol is allowed: both versions are forced");
+    return -KIV_ERR_NOT_SUPPORTED;
+  }
+  orvel_route& route = client.route;
+  if (!route.address.empty()) {
+    if (const int error = get_ready(client)) return error;
+    if (!route.address.empty()) return orvel_connection_create(client, timeout_ms);
+  }
+  if (const int error = kiv_co_mutex_lock_cancelable(route.mutex).to_err()) return error;
+  const std::lock_guard lock(route.mutex, std::adopt_lock);
+  if (!route.address.empty()) return 0;
+  if (const int error = get_ready(client)) return error;
+  return orvel_connection_create_first(client, timeout_ms);
+}
+
+void order_netaddrs(std::vector<kiv_netaddr>& addresses, uint32_t seed) {
+  std::ranges::sort(addresses);
+  kiv_rng generator;
+  kiv_srandom(generator, seed);
+  for (size_t count = addresses.size(); count > 1; --count) {
+    std::swap(addresses[kiv_rand_range(generator, 0, count - 1)], addresses[count - 1]);
+  }
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string_view>
+
+#include "libkiv_io/file.h"
+#include "platform/export.h"
+
+// Has the HTTP proxy at the other end of `socket` open a tunnel to `host`, and reads not one byte
+// beyond its answer. `credentials` are "user:password", or empty.
+//
+// -10: the proxy refused. -30: the request would be too long, or `host` could break out of it.
+TRELVIK_EXPORT int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
+                                             std::string_view credentials);

@@ -1,0 +1,52 @@
+// When and how soon a failed attempt is repeated. Errors are negated runtime error numbers.
+//
+// Everything that talks to the gateway runs in attempts, each under a deadline of its own, and all
+// under the caller's.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "libkiv_io/context.h"
+#include "platform/export.h"
+
+struct orvel_client;
+
+// Gives the waits of the running coroutine a deadline until the end of the scope.
+class scoped_deadline {
+ public:
+  explicit scoped_deadline(uint32_t ms, const char* origin = __builtin_FUNCTION()) {
+    kiv_co_ctx_set_timeout_(ms, origin);
+  }
+
+ private:
+  kiv_co_ctx_scope scope_;
+};
+
+TRELVIK_EXPORT bool is_ssl_error(int error);
+
+// A TLS failure that may pass by itself, or that the client's renew callback may cure.
+TRELVIK_EXPORT bool is_retryable_ssl_error(const orvel_client& client, int error);
+
+// Whether an operation, or the making of a connection, tries again after this.
+TRELVIK_EXPORT bool is_retryable_error(const orvel_client& client, int error);
+bool is_retryable_connect_error(const orvel_client& client, int error);
+
+// The pause after failure number `attempt` (from 1). It grows with that number, and differs by up
+// to half between accounts, so that they do not all come back at once.
+TRELVIK_EXPORT uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error);
+
+// Takes that pause and returns 0. The caller's deadline ends it with `error`, which says more than
+// "timed out" would; a cancellation ends it with -19.
+int orvel_sleep_before_retry(const orvel_client& client, int attempt, int error);
+
+// Returns 0 when it is time for the next attempt, or else what to give up with. An attempt that ran
+// out of its own time has waited long enough.
+int orvel_wait_to_retry(const orvel_client& client, int attempt, int error);
+
+// Runs `attempt`, each time under a deadline of `attempt_ms`, until it succeeds or is given up.
+int orvel_with_retries(const orvel_client& client, uint32_t attempt_ms,
+                       const std::function<int()>& attempt);
+
+// Runs `attempt` once under a deadline.
+int orvel_attempt(uint32_t attempt_ms, const std::function<int()>& attempt);

@@ -1,0 +1,40 @@
+// What the subject of a client certificate says about its account. Failures are logged.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/export.h"
+
+struct x509_st;
+
+// The common name of the gateways' own certificates.
+inline constexpr std::string_view kFrontEndCommonName = "Front End Server";
+
+struct orvel_account {
+  std::string url;
+  bool has_legacy_name = false;  // Not of the form brand#user.
+  bool is_read_only = false;
+  bool is_web = false;
+};
+
+struct orvel_quota {
+  uint64_t bytes = 0;
+  double divider = 2.0;  // The hard limit over the soft one.
+};
+
+std::optional<std::string> orvel_cert_common_name(const x509_st* certificate);
+
+// The common name without a final "::". -30 if there is none, or it cannot be an account's.
+int orvel_cert_account_name(const x509_st* certificate, std::string* name);
+
+// The account on the gateway `host`. -30 for a malformed common name, -29 for a malformed quota.
+int orvel_cert_account(const x509_st* certificate, const std::string& host, orvel_account* account);
+
+// Reads "[@]<MiB>[,<divider>]". -8 if the certificate has no quota, -29 if it is malformed.
+TRELVIK_EXPORT int orvel_cert_quota(const x509_st* certificate, orvel_quota* quota);
+
+// The serial number in upper-case hexadecimal.
+std::string orvel_cert_serial(const x509_st* certificate);

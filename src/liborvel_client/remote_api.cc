@@ -1,0 +1,165 @@
+#include "liborvel_client/remote_api.h"
+
+#include "libkiv_io/process.h"
+
+namespace {
+
+kiv_process& process_of(const orvel_client* client) { return *orvel_get_proc(client); }
+kiv_process& process_of(const orvel_file* file) { return process_of(orvel_file_get_client(file)); }
+kiv_process& process_of(const orvel_dirlist* list) { return process_of(list->client); }
+
+// Calls `operation` in the process of its first argument.
+auto enter(auto operation, auto* object, const auto&... arguments) {
+  return run_in(process_of(object), [&] { return operation(object, arguments...); });
+}
+
+}  // namespace
+
+orvel_client* remote_orvel_client_alloc(kiv_process* process) {
+  return run_in(*process, orvel_client_alloc);
+}
+
+void remote_orvel_client_put(orvel_client* client) {
+  if (client) enter(orvel_client_put, client);
+}
+
+void remote_orvel_client_set_host(orvel_client* client, const std::string& host) {
+  enter(orvel_client_set_host, client, host);
+}
+
+void remote_orvel_client_use_sni(orvel_client* client, bool use) {
+  enter(orvel_client_use_sni, client, use);
+}
+
+void remote_orvel_client_set_ident(orvel_client* client, const std::string& name, uint32_t major,
+                                   uint32_t minor, uint32_t build) {
+  enter(orvel_client_set_ident, client, name, major, minor, build);
+}
+
+void remote_orvel_client_set_http_proxy(orvel_client* client, const std::string& proxy,
+                                        const orvel_proxy_auth* auth) {
+  enter(orvel_client_set_http_proxy, client, proxy, auth);
+}
+
+void remote_orvel_client_set_allowed_protos(orvel_client* client, unsigned mask) {
+  enter(orvel_client_set_allowed_protos, client, mask);
+}
+
+void remote_orvel_client_set_unconfirmed_queue_size(orvel_client* client, uint64_t bytes) {
+  enter(orvel_client_set_unconfirmed_queue_size, client, bytes);
+}
+
+int remote_orvel_client_load_auth_from_pem_file(orvel_client* client, const std::string& path) {
+  return enter(orvel_client_load_auth_from_pem_file, client, path);
+}
+
+int remote_orvel_client_load_auth_from_der_blobs(orvel_client* client, const void* cert,
+                                                 int cert_size, const void* key, int key_size,
+                                                 int key_type) {
+  return enter(orvel_client_load_auth_from_der_blobs, client, cert, cert_size, key, key_size,
+               key_type);
+}
+
+void remote_orvel_client_set_jwt(orvel_client* client, std::string_view token) {
+  enter(orvel_client_set_jwt, client, token);
+}
+
+void remote_orvel_client_set_ca_file(orvel_client* client, const std::string& path) {
+  enter(orvel_client_set_ca_file, client, path);
+}
+
+int remote_orvel_client_set_server_cert_digest(orvel_client* client, const void* digest,
+                                               size_t size) {
+  return enter(orvel_client_set_server_cert_digest, client, digest, size);
+}
+
+int remote_orvel_client_set_server_cert_digest_hex(orvel_client* client, std::string_view hex) {
+  return enter(orvel_client_set_server_cert_digest_hex, client, hex);
+}
+
+int remote_orvel_client_set_renew_auth_fn(orvel_client* client, orvel_renew_auth_fn renew,
+                                          orvel_renew_destroy_fn destroy, void* user_data) {
+  return enter(orvel_client_set_renew_auth_fn, client, renew, destroy, user_data, kiv_pool::io);
+}
+
+int remote_orvel_dirlist_start(orvel_client* client, const std::string& path, uint32_t flags,
+                               orvel_dirlist* list) {
+  return enter(orvel_dirlist_start, client, path, flags, list);
+}
+
+int remote_orvel_dirlist_1stlevel_start(orvel_client* client, uint32_t flags, orvel_dirlist* list) {
+  return enter(orvel_dirlist_1stlevel_start, client, flags, list);
+}
+
+int remote_orvel_dirlist_2ndlevel_start(orvel_client* client, const std::string& dir,
+                                        uint32_t flags, orvel_dirlist* list) {
+  return enter(orvel_dirlist_2ndlevel_start, client, dir, flags, list);
+}
+
+int remote_orvel_dirlist_web_start(orvel_client* client, const std::string& path, uint32_t flags,
+                                   orvel_dirlist* list) {
+  return enter(orvel_dirlist_web_start, client, path, flags, list);
+}
+
+int remote_orvel_dirlist_next(orvel_dirlist* list) { return enter(orvel_dirlist_next, list); }
+
+void remote_orvel_dirlist_release(orvel_dirlist* list) { enter(orvel_dirlist_release, list); }
+
+const char* remote_orvel_dirlist_iter_get_name(const orvel_dirlist* list) {
+  return list->name.c_str();
+}
+
+uint64_t remote_orvel_dirlist_iter_get_size(const orvel_dirlist* list) { return list->info.size; }
+
+uint64_t remote_orvel_dirlist_iter_get_ondisk_size(const orvel_dirlist* list) {
+  return list->info.ondisk_size;
+}
+
+uint64_t remote_orvel_dirlist_iter_get_mtime(const orvel_dirlist* list) {
+  return list->info.mtime_ns;
+}
+
+int remote_orvel_file_open(orvel_client* client, orvel_file** file, const std::string& path,
+                           int mode) {
+  return enter(orvel_file_open, client, file, path, mode);
+}
+
+int remote_orvel_file_close(orvel_file* file) { return file ? enter(orvel_file_close, file) : 0; }
+
+int remote_orvel_file_change_lock_level(orvel_file* file, int level) {
+  return enter(orvel_file_change_lock_level, file, level);
+}
+
+int remote_orvel_file_get_info(orvel_file* file, orvel_file_info* info) {
+  return enter(orvel_file_get_info, file, info);
+}
+
+int remote_orvel_file_get_size(orvel_file* file, uint64_t* size) {
+  return enter(orvel_file_get_size, file, size);
+}
+
+int remote_orvel_file_pread(orvel_file* file, uint64_t offset, int size, void* buffer) {
+  return enter(orvel_file_pread, file, offset, size, buffer);
+}
+
+int remote_orvel_file_append(orvel_file* file, const iovec* pieces, int count) {
+  return enter(orvel_file_append, file, pieces, count);
+}
+
+int remote_orvel_file_sync(orvel_file* file, uint32_t flags) {
+  return enter(orvel_file_sync, file, flags);
+}
+
+int remote_orvel_file_trunc(orvel_file* file) { return enter(orvel_file_trunc, file); }
+
+int remote_orvel_file_punch_holes(orvel_file* file, int count, const orvel_punch_range* ranges) {
+  return enter(orvel_file_punch_holes, file, count, ranges);
+}
+
+int remote_orvel_file_delete(orvel_client* client, const std::string& path) {
+  return enter(orvel_file_delete, client, path);
+}
+
+int remote_orvel_get_space_usage(orvel_client* client, orvel_space_usage* usage) {
+  return enter(orvel_get_space_usage, client, usage);
+}

@@ -1,0 +1,50 @@
+#include "liborvel_client/session/connection.h"
+
+#include <utility>
+
+#include "libkiv_io/bug.h"
+#include "libkiv_io/log.h"
+#include "libkiv_io/random.h"
+#include "liborvel_client/session/session.h"
+
+namespace {
+
+unsigned connections_made = 0;
+
+}  // namespace
+
+msr_id msr_random_id() {
+  msr_id id;
+  KIV_ASSERT(kiv_get_urandom(id.data(), sizeof id).ok());
+  return id;
+}
+
+msr_conn::msr_conn(kiv_co_file_ptr its_file, bool is_tls)
+    : did(++connections_made), conn_id(msr_random_id()), file(std::move(its_file)), tls(is_tls) {}
+
+void msr_conn_abort(msr_conn& conn) {
+  if (conn.aborted) return;
+  kiv_ctx_log(conn.ctx.get(), KIV_LOG_DEBUG, "msr_conn_abort");
+  conn.aborted = true;
+  cd_list_move_tail(&conn.link, &conn.session->conns_aborted);
+  kiv_context_cancel(conn.ctx.get());
+  kiv_co_waitqueue_wakeup_all(conn.session->conns_wq);
+  kiv_co_waitqueue_wakeup_all(conn.writer_wq);
+}
+
+void msr_conn_abort_all(cd_list& conns) {
+  for (msr_conn& conn : cd_list_items(&conns, &msr_conn::link)) msr_conn_abort(conn);
+}
+
+void msr_conn_fini(msr_conn* conn) {
+  KIV_ASSERT(conn->aborted && conn->nr_ereqs == 0);
+  kiv_ctx_log(conn->ctx.get(), KIV_LOG_DEBUG, "msr_conn_fini");
+  // Whatever mattered on this connection has been answered, or has failed already.
+  (void)kiv_co_file_close(std::move(conn->file));
+  msr_session& session = *conn->session;
+  msr_inject_conn_latency(session.injection, "msr_conn_fini");
+  cd_list_del(&conn->link);
+  delete conn;
+  --session.nr_conns;
+  kiv_co_waitqueue_wakeup_all(session.conns_wq);
+}

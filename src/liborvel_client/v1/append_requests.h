@@ -1,0 +1,19 @@
+// The single requests that the appender (appender.h) is built from.
+#pragma once
+
+#include "liborvel_client/v1/request.h"
+
+struct orvel_file;
+
+// Begins an append: after 0 the samples come next. Sample sizes are cut to what a header can hold;
+// a size of 0 is -6.
+int begin_append_file(orvel_file& file, v1req& req, orvel_onwire_v1resp_append& terms);
+
+// Waits for the acknowledgement of a last sample. After 0 the whole file is on the gateway's disk.
+int orvel_file_get_ack(v1req& req);
+
+// Whether an append that has ended with `error` can be taken up again on another connection.
+bool is_append_restartable(const v1req& req, int error);
+
+// One attempt to cut the file to length zero.
+int communicate_truncate(orvel_file& file);

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <vector>
+
+#include "libkiv_io/waits.h"
+
+struct orvel_file;
+
+// The coroutine that keeps the locks of a client's files alive, one at a time: each 30 seconds
+// after the gateway last confirmed it, or at once if its level is to be lowered. A lock that the
+// gateway refuses to renew is left alone; the next append to its file tells the caller.
+class v1_lock_renewer {
+ public:
+  // Runs under `context`, which outlives the renewer.
+  explicit v1_lock_renewer(kiv_context* context) : context_(context) {}
+
+  void start();
+  // Waits for the coroutine's end. No file may be left.
+  void stop();
+
+  // The gateway has just confirmed the file's lock: takes it on for the next renewal.
+  void note_renewed(orvel_file& file);
+
+  // Takes the file on without moving the time of its renewal, or lets go of it.
+  void add(orvel_file& file);
+  void remove(orvel_file& file);
+
+  // Lets go of a file that is being closed, and waits until no renewal touches it.
+  void forget(orvel_file& file);
+
+  // Waits, cancellably, until no renewal of the file runs.
+  static kiv_sys_result wait_while_renewing(orvel_file& file);
+
+ private:
+  int renew_lock_periodically();
+  void renew_lock(orvel_file& file);
+
+  kiv_context* const context_;
+  std::vector<orvel_file*> files_;
+  kiv_co_waitqueue changed_;
+  kiv_co_ref coroutine_;
+  bool stopping_ = false;
+};

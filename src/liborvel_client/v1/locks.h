@@ -1,0 +1,34 @@
+// The lock under which the gateway holds every open file: taking it, changing its level, renewing
+// it and giving it back.
+#pragma once
+
+#include <cstdint>
+
+#include "libkiv_io/waits.h"
+
+struct orvel_file;
+
+struct v1_lock {
+  uint64_t id = 0;  // 0: none is held.
+  int level = 0;
+  int wanted_level = 0;  // What the next renewal asks for.
+  bool is_changing = false;
+
+  // For the renewer.
+  uint64_t due_ms = 0;
+  int last_renewal_result = 0;
+  kiv_context_ref renewal;  // The context of a renewal that runs, else none.
+  kiv_co_waitqueue renewal_ended;
+};
+
+// Opens the file on the gateway with the kOrvelOpen `flags`, and takes over its lock and its
+// information. Unless it is a proxy handle, waits while another holds the lock.
+int orvel_file_lock_and_stat(orvel_file& file, int flags);
+
+// Renews the lock at its wanted level. Retries until the caller's deadline.
+int orvel_lock_renew(orvel_file& file);
+
+int orvel_v1_file_change_lock_level(orvel_file& file, int level);
+
+// A lock that the gateway no longer knows counts as given back.
+int orvel_lock_release(orvel_file& file);
