@@ -8,8 +8,8 @@
 struct poisoned_when_freed {
   static constexpr int kPoison = 0x55;
 
-  static void* operator new(size_t size) { return ::operator new(size); }
-  static void operator delete(void* record, size_t size) {
+  [[gnu::noinline]] static void* operator new(size_t size) { return ::operator new(size); }
+  [[gnu::noinline]] static void operator delete(void* record, size_t size) {
     // Called through a volatile pointer, or the optimiser drops the stores to dying memory.
     static void* (*const volatile fill)(void*, int, size_t) = std::memset;
     fill(record, kPoison, size);
