@@ -5,6 +5,7 @@
 #include <string>
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/core/uri/percent_coding.h"
@@ -32,14 +33,6 @@ std::string_view Leading(std::string_view text, bool (*belongs)(char)) {
   return text.substr(0, std::find_if_not(text.begin(), text.end(), belongs) - text.begin());
 }
 
-std::string AsciiLowerCase(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return lower;
-}
-
 String Decode(std::string_view text) { return UriImpl::ToString(DecodeSymbols(text)); }
 
 // The length of the dotted quad that `text` begins with, or 0.
@@ -65,7 +58,7 @@ std::string ToAbsoluteUri(std::string_view text) {
   if (text.starts_with('/') && !text.starts_with("//")) {
     return "file:" + EncodeSymbols(text, kUriSlashes);
   }
-  const std::string prefix = AsciiLowerCase(text.substr(0, 4));
+  const std::string prefix = ToLowerAscii(text.substr(0, 4));
   if (prefix == "ftp:" || prefix == "smb:") {
     return EncodeSymbols(text, kUriSlashes | kUriQuestionMark | kUriColon | kUriAt | kUriPercent);
   }
@@ -81,7 +74,7 @@ class URIParser {
   URIParser(std::string_view text, Uri& uri) : rest_(text), uri_(uri) {}
 
   void Parse() {
-    uri_.scheme_ = Widen(AsciiLowerCase(Take(IsSchemeChar)));
+    uri_.scheme_ = Widen(ToLowerAscii(Take(IsSchemeChar)));
     Skip(":");
     const bool has_authority = Leading(rest_, IsSlash).size() >= 2;
     if (has_authority) {
@@ -106,7 +99,7 @@ class URIParser {
       Take(IsUserInfoChar);  // the password is not kept
       Skip("@");
     }
-    uri_.host_ = Decode(AsciiLowerCase(TakeHost()));
+    uri_.host_ = Decode(ToLowerAscii(TakeHost()));
     if (Skip(":")) {
       const std::string digits(Take(IsDigit));
       uri_.port_ = static_cast<uint32_t>(std::strtoll(digits.c_str(), nullptr, 10));

@@ -1,0 +1,66 @@
+#include "trelvik/bridge/storage/errors.h"
+
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
+#include "trelvik/file/file_error.h"
+
+namespace OrvelStorage {
+namespace {
+
+Common::ErrorCode ToFileError(kiv_err number, Common::ErrorCode otherwise) {
+  switch (number) {
+    case KIV_ERR_NO_MEMORY:
+      return kFileOutOfMemory;
+    case KIV_ERR_READ_ONLY:
+      return kFileReadOnly;
+    case KIV_ERR_NOT_SUPPORTED:
+      return kFileUnsupported;
+    case KIV_ERR_EXISTS:
+      return kFileAlreadyExists;
+    case KIV_ERR_QUOTA:
+      return kFileQuotaViolation;
+    case KIV_ERR_RESOLVE:
+    case KIV_ERR_SSL:
+    case KIV_ERR_SSL_SERVER_CERT:
+      return kFileNetworkError;
+    default:
+      break;
+  }
+  // For the rest, the archive library's grouping will do.
+  switch (ar_kiv_error(number)) {
+    case AR_ERR_ACCESS:
+      return kFileAccessDenied;
+    case AR_ERR_NET_FAILED:
+      return kFileNetworkError;
+    case AR_ERR_NET_TIMEOUT:
+      return kFileNetworkTimeout;
+    case AR_ERR_NO_SPACE:
+      return kFileDiskFull;
+    case AR_ERR_FILE_NOT_FOUND:
+      return kFileNotFound;
+    case AR_ERR_CANCELED:
+      return kFileCanceled;
+    case AR_ERR_LOCKED:
+      return kFileLockError;
+    default:
+      return otherwise;
+  }
+}
+
+}  // namespace
+
+Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,
+                           const std::string& server, const ar_error& details) {
+  const Common::ErrorCode code(kBridgeErrorModule, static_cast<uint16_t>(number));
+  const Common::String text = Core::FormatString(
+      TEXT_ORVELSTORAGE_REQUEST_FAILED, Common::ConvertFromUtf8(server), kiv_strerror(number));
+  const Common::Error cause =
+      details.operation == nullptr
+          ? Common::Error(tag, code, text)
+          : Common::Error(tag, code, text,
+                          {{"path", details.path}, {"operation", details.operation}});
+  return FileError(tag, ToFileError(number, otherwise)).SetCause(cause);
+}
+
+}  // namespace OrvelStorage

@@ -1,0 +1,47 @@
+#include "trelvik/tool/console/tool_logging.h"
+
+#include "trelvik/bridge/runtime/runtime_log.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/file/os_files.h"
+
+namespace Tool {
+namespace {
+
+constexpr char kConsoleChannel[] = "event_log_io";
+constexpr uint32_t kMaxLogSize = 1 << 20;
+
+// The default channel has to be chosen before logging starts.
+Logging::InitConfig PrepareStart() {
+  Logging_SetDefaultChannel("panic");
+  Logging::InitConfig start;
+  start.LogFolder = Common::ConvertToUtf8(OpenOSFiles()->FullPath());
+  start.ControlPipe = true;
+  start.Listener = true;
+  start.XmlConfigType = Logging::InitConfig::kAllFiles;
+  return start;
+}
+
+void LogToFile(const char* channel, const char* file) {
+  Logging::FileConfig config(file, /*append=*/true, kMaxLogSize, /*one_day=*/false);
+  config.Level = Logging::kDebug;
+  Logging::TuneChannel(channel, config);
+}
+
+void EchoOnConsole(bool verbose) {
+  Logging::ConsoleConfig config;
+  config.Level = verbose ? Logging::kDebug : Logging::kInformation;
+  config.Flags = OF_NATIVE_EOL | OF_DUMPERROR | OF_HIGHLIGHT | OF_TZD;
+  Logging::TuneChannel(kConsoleChannel, config);
+  Logging_LinkChannel(kConsoleChannel, nullptr);
+}
+
+}  // namespace
+
+ToolLogging::ToolLogging(bool verbose) : logging_(PrepareStart()) {
+  LogToFile(nullptr, "cvt_event.log");
+  EchoOnConsole(verbose);
+  LogToFile(Vornik::kRuntimeLogChannel, "cvt_kiv.log");
+  LogToFile("curl", "cvt_curl.log");
+}
+
+}  // namespace Tool

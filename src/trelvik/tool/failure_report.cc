@@ -1,0 +1,116 @@
+#include "trelvik/tool/failure_report.h"
+
+#include <iostream>
+#include <string>
+
+#include "trelvik/core/command_line/parser.h"
+#include "trelvik/core/error_message.h"
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
+#include "trelvik/network/http/errors.h"
+#include "trelvik/network/rest/errors.h"
+#include "trelvik/network/rest/service_addresses.h"
+#include "trelvik/tool/console/messages.h"
+#include "trelvik/tool/errors.h"
+#include "trelvik/tool/options.h"
+
+namespace Tool {
+namespace {
+
+using Core::FormatString;
+
+struct Verdict {
+  ExitStatus status;
+  std::string hint = "";
+};
+
+Verdict JudgeHostListFailure(const Common::Error& cause) {
+  if (cause.Code() == Sorn::kUnauthorized) {
+    return {ExitStatus::Unreachable,
+            "The provided credentials are invalid. Please check input values"};
+  }
+  if (cause.Code() == Sorn::kServiceFailure) {
+    return {ExitStatus::Unreachable, "Can't connect to the host"};
+  }
+  return {cause ? ExitStatus::Failure : ExitStatus::Unreachable};
+}
+
+// Empty for a failure that no firewall or name server explains.
+std::string TransferHint(const Common::Error& error, const Network::HttpProxySettings& proxy) {
+  const std::string_view host = error.Head()->GetAString("host").value_or("");
+  const uint64_t port = error.Head()->GetNumber("port");
+  const Common::ErrorCode cause(Http::kCurlErrorModule, GetErrorCode(error.Cause().Code()));
+  if (cause == Http::kCurlCannotResolveProxy) {
+    return FormatString(
+        "Can't connect to proxy server {0}:{1}. Please check that proxy server is not blocked by "
+        "firewall and name of proxy server is resolved",
+        proxy.Host, proxy.Port);
+  }
+  if (cause == Http::kCurlCannotResolveHost) {
+    return FormatString("Can't resolve host {0}. Please check DNS settings", host);
+  }
+  if (cause != Http::kCurlCannotConnect) return {};
+  if (proxy.Host.empty()) {
+    return FormatString("Can't connect to {0}:{1}. Please unblock {0}:{1} in firewall", host, port);
+  }
+  return FormatString(
+      "Can't connect to {0}:{1} using proxy {2}:{3}. Please unblock {0}:{1} and {2}:{3} in "
+      "firewall",
+      host, port, proxy.Host, proxy.Port);
+}
+
+Verdict Judge(const Common::Error& error, const Network::HttpProxySettings& proxy) {
+  if (error.Code() == kCannotGetHostList) return JudgeHostListFailure(error.Cause());
+  if (error.Code() == kServersUnreachable) {
+    return {ExitStatus::Unreachable,
+            "Can't connect to some servers, see above error messages for details."};
+  }
+  if (error.Code() == kNoCertificate) {
+    return {ExitStatus::NoCertificate,
+            "No speetest done because agent is not installed and 2FA is enabled. Please install "
+            "agent on this machine or provide path to certificate with -c argument"};
+  }
+  if (error.Code() == Http::kTransferFailed) {
+    const std::string hint = TransferHint(error, proxy);
+    if (!hint.empty() || !error.Cause()) return {ExitStatus::Unreachable, hint};
+  }
+  return {ExitStatus::Failure};
+}
+
+void PointToKnowledgeBase() {
+  PrintTroubleShoot(FormatString(
+      "To get more information about connection verification tool and it errors please visit {0}",
+      Sorn::kKnowledgeBaseArticle));
+}
+
+}  // namespace
+
+ExitStatus ReportParseFailure(const Common::Error& error) {
+  std::cout << Common::ConvertToUtf8(Common::FormatErrorMessage(error)) << std::endl;
+  if (error.Code() != Common::kCommandLineDoesNotParse) return ExitStatus::Failure;
+  for (const std::string& line :
+       Frame("Fail to parse command line. Please check command line parameters")) {
+    std::cout << line << std::endl;
+  }
+  PrintHelp();
+  return ExitStatus::BadCommandLine;
+}
+
+ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy) {
+  Logging::LogError(Logging::kError, error);
+  PointToKnowledgeBase();
+  const Verdict verdict = Judge(error, proxy);
+  PrintTroubleShoot(verdict.hint);
+  return verdict.status;
+}
+
+ExitStatus ReportUnexpectedFailure(std::string_view what) {
+  const Common::String text =
+      FormatString(TEXT_TOOL_UNEXPECTED_FAILURE, Common::ConvertFromUtf8(what));
+  Log(LOG_TAG, Logging::kError, "%s", Common::ConvertToUtf8(text).c_str());
+  PointToKnowledgeBase();
+  return ExitStatus::Failure;
+}
+
+}  // namespace Tool

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string_view>
+
+#include "trelvik/core/error.h"
+#include "trelvik/network/sockets/proxy_settings.h"
+
+namespace Tool {
+
+// The tool's answer to scripts.
+enum class ExitStatus {
+  Success = 0,
+  BadCommandLine = 1,
+  Failure = 2,
+  Unreachable = 4,  // a problem of network, service or login that the user can act on
+  NoCertificate = 6,
+};
+
+// Writes to standard output, since logging does not exist yet.
+ExitStatus ReportParseFailure(const Common::Error& error);
+
+// Logs the error that ended the run, and what the user can do about it.
+ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy);
+
+// The same for an exception that nobody has foreseen.
+ExitStatus ReportUnexpectedFailure(std::string_view what);
+
+}  // namespace Tool

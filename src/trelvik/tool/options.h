@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+
+#include "trelvik/core/text/string.h"
+#include "trelvik/network/sockets/proxy_settings.h"
+
+namespace Tool {
+
+// What the command line asks for. Of a repeated argument the last one counts.
+struct Options {
+  Common::String User;               // -u, as typed
+  Common::String Token;              // -t: a registration token, in place of the password
+  std::string Host;                  // -h: the REST API, as typed
+  Common::String CertificateMode;    // -c: "auto", "local", "none", a path, or empty
+  Network::HttpProxySettings Proxy;  // -x
+  bool PasswordGiven = false;        // -p, whose value is never used
+  bool Verbose = false;              // -v
+  bool V2Storage = false;            // -v2
+  bool Help = false;                 // --help
+  bool AllStorage = false;           // --all
+};
+
+// Throws Common::kCommandLineDoesNotParse.
+Options ParseOptions(int argc, const char* const* argv);
+
+// The usage text, on standard output.
+void PrintHelp();
+
+// Reads "[protocol://][user:password@]proxyhost[:port]", or a list of such entries like
+// "http=a:81;https=b:82", into `settings`. What the text does not name stays as it was.
+void GetProxySettings(Common::StringView text, Network::HttpProxySettings& settings);
+
+}  // namespace Tool

@@ -1,0 +1,95 @@
+#include "trelvik/tool/verification.h"
+
+#include "trelvik/config/resources/temporary_certificate_storage.h"
+#include "trelvik/core/secret.h"
+#include "trelvik/core/text/trim.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/logging/log.h"
+#include "trelvik/network/rest/server.h"
+#include "trelvik/tool/certificate/local_certificate.h"
+#include "trelvik/tool/certificate/new_certificate.h"
+#include "trelvik/tool/checks/reachability.h"
+#include "trelvik/tool/checks/storage_checks.h"
+#include "trelvik/tool/console/prompts.h"
+
+namespace Tool {
+namespace {
+
+using EnterpriseInstaller::TemporaryCertificateStorage;
+using Logging::kDebug;
+using Logging::kInformation;
+
+constexpr Common::StringView kAutoCertificateMode = u"auto";
+constexpr Common::StringView kNoCertificateMode = u"none";
+
+// The password is empty when a token takes its place.
+Common::Credentials AskForCredentials(const Options& options) {
+  Common::Credentials credentials(Core::Trim(options.User), {});
+  if (options.Token.empty()) credentials.Password = AskPasswordConsole(options.User);
+  return credentials;
+}
+
+void AnnounceOptions(const Options& options) {
+  if (!options.Proxy.Host.empty()) {
+    Log(LOG_TAG, kInformation, "Using proxy server %s:%d.", options.Proxy.Host.c_str(),
+        options.Proxy.Port);
+  }
+  if (options.V2Storage) Log(LOG_TAG, kInformation, "Using storage protocol version 2.");
+}
+
+Login LogIn(const Options& options, const Common::Credentials& credentials, const Route& route) {
+  const Http::ServerAddress data_centre = Sorn::MakeServerAddress(GetRegionalServer(
+      GetServerAddress(options.Host), Common::ConvertToUtf8(credentials.UserName), route));
+  Log(LOG_TAG, kInformation, "DC: %s", data_centre.Url.c_str());
+  return options.Token.empty() ? LogInWithPassword(data_centre, credentials, route)
+                               : LogInWithToken(data_centre, options.Token, route);
+}
+
+// Returns the storage addresses that answer; there is at least one.
+ServersVector CheckServers(const Options& options, const Login& login) {
+  ServersVector servers = GetStorageServers(*login.Client);
+  servers.push_back({options.Host, kWebRole, GetServerAddress(options.Host).Port});
+  CheckConnectionToServersusingSystemStore(servers, options.Proxy);
+  const Reachability reachability = CheckConnectionToStorageServers(servers, options.Proxy);
+  RequireReachableServers(reachability);
+  return reachability.Storage.Reachable;
+}
+
+// The account server takes no one-time code, so it cannot serve an account with a second factor.
+Common::StringView ChooseCertificateMode(const Options& options, const Login& login) {
+  if (!options.CertificateMode.empty()) return options.CertificateMode;
+  const Common::StringView mode = login.TwoFactor ? kLocalCertificateMode : kAutoCertificateMode;
+  Log(LOG_TAG, kDebug, "Certificate is not specified, so using '%s' value for certificate",
+      Common::ConvertToUtf8(mode).c_str());
+  return mode;
+}
+
+}  // namespace
+
+void Verify(const Options& options) {
+  const Common::Credentials credentials = AskForCredentials(options);
+  AnnounceOptions(options);
+  const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);
+  const Route route{bundle.GetPath(), options.Proxy};
+  Log(LOG_TAG, kDebug, "Using certificate bundle location %s", route.CaPath.c_str());
+
+  Login login = LogIn(options, credentials, route);
+  const Common::WipeOnExit wipe(login.Token.AccessToken);
+  ServersVector storage = CheckServers(options, login);
+
+  const Common::StringView mode = ChooseCertificateMode(options, login);
+  if (mode == kNoCertificateMode) {
+    Log(LOG_TAG, Logging::kWarning, "Certificate checks are skipped");
+    return;
+  }
+  const auto certificate = mode == kAutoCertificateMode
+                               ? GetCertificateObject(options.Host, login, route)
+                               : GetCertificateObjectLocal(mode);
+  if (!options.AllStorage) storage.resize(1);
+  for (const Sorn::UserHost& address : storage) {
+    CertificateBasedChecks(certificate->Clone(), address, route);
+  }
+  Log(LOG_TAG, kInformation, "Exiting.");
+}
+
+}  // namespace Tool

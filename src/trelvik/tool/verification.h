@@ -1,0 +1,11 @@
+#pragma once
+
+#include "trelvik/tool/options.h"
+
+namespace Tool {
+
+// The checks in their order: login, the account's servers, the client certificate, the storage.
+// The first failure is thrown. Logging and the storage runtime are running.
+void Verify(const Options& options);
+
+}  // namespace Tool
