@@ -8,7 +8,7 @@
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/check_file_object.h"
-#include "trelvik/tool/checks/speed_test.h"
+#include "trelvik/tool/checks/cloud_speed.h"
 #include "trelvik/tool/console/messages.h"
 #include "trelvik/tool/errors.h"
 

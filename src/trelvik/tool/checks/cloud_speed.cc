@@ -1,4 +1,4 @@
-#include "trelvik/tool/checks/speed_test.h"
+#include "trelvik/tool/checks/cloud_speed.h"
 
 #include <algorithm>
 #include <cstdio>
