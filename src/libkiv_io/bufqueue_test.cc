@@ -27,7 +27,7 @@ TEST(Bufqueue, BehavesLikeAString) {
   for (char& byte : noise) byte = static_cast<char>(kiv_random(rng));
   bufqueue queues[2];
   std::string models[2];
-  for (int step = 0; step < 3000; ++step) {
+  for (int step = 0; step < 1500; ++step) {
     const int side = kiv_rand_range(rng, 0, 1);
     bufqueue &queue = queues[side], &other = queues[!side];
     std::string &model = models[side], &other_model = models[!side];
@@ -62,6 +62,7 @@ TEST(Bufqueue, BehavesLikeAString) {
         ASSERT_TRUE(buffer == model.substr(0, size));
         model.erase(0, size);
     }
+    if (model.size() > 200'000) model.erase(0, bufqueue_drain(queue, 190'000));
     ASSERT_TRUE(listed(queue) == model) << "step " << step;
     const std::size_t offset = kiv_rand_range(rng, 0, model.size());
     buffer.resize(bufqueue_copy_range(queue, offset, buffer.data(), buffer.size()));

@@ -22,6 +22,7 @@ struct kiv_netaddr {
   std::uint32_t scope = 0;  // The interface of a link-local IPv6 address.
 
   bool empty() const { return family == family_type::none; }
+  // NOLINTNEXTLINE(modernize-use-nullptr): clang-tidy 14 takes the implied 0 for a pointer.
   friend auto operator<=>(const kiv_netaddr&, const kiv_netaddr&) = default;
 };
 

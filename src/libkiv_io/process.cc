@@ -63,12 +63,14 @@ class Errand {
   std::exception_ptr failure_;
 };
 
-// Tells a thread that it may go on. The thread may destroy it as soon as it does.
+// Tells a thread that it may go on. Both sides own it, so that the thread can be woken after the
+// mutex is free, and need not fall asleep on that a second time.
 class Gate {
  public:
   void open() {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     is_open_ = true;
+    lock.unlock();
     opened_.notify_one();
   }
 
@@ -97,18 +99,18 @@ void run_for_coroutine(kiv_process& process, Errand& errand) {
 }
 
 void run_for_thread(kiv_process& process, Errand& errand) {
-  Gate finished;
+  const auto finished = std::make_shared<Gate>();
   kiv_job entry;
   kiv_job_init(&process, entry, [&errand, &finished] {
-    kiv_co_create(nullptr, [&errand, &finished] {
+    kiv_co_create(nullptr, [&errand, finished] {
       errand.run();
-      finished.open();
+      finished->open();
       return 0;
     });
   });
   const WorkerPool::Absence absence;
   kiv_job_wakeup(entry);
-  finished.pass();
+  finished->pass();
 }
 
 }  // namespace

@@ -76,7 +76,8 @@ kiv_sys_result TlsTransport::receive() {
 
 kiv_sys_result TlsTransport::flush() {
   if (const kiv_sys_result locked = kiv_co_mutex_lock_cancelable(sending_); locked.failed()) {
-    return send_failure_ = locked;
+    if (send_failure_.ok()) send_failure_ = locked;
+    return send_failure_;
   }
   const std::lock_guard lock(sending_, std::adopt_lock);
   while (send_failure_.ok() && !output_.empty()) {
