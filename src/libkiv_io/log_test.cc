@@ -29,10 +29,12 @@ TEST(Log, FiltersBeforeEvaluatingAndPutsTheContextsIdInFront) {
 
 TEST(LogDeathTest, ABugReachesStandardErrorEvenFromInsideTheHandler) {
   const auto log_with_broken_handler = [] {
+    kiv_set_fatal_handler([] { std::fputs("last words, ", stderr); });
     kiv_set_log_handler([](int level, std::string_view) { KIV_ASSERT(level > 5); });
     kiv_log(KIV_LOG_ERROR, "anything");
   };
-  EXPECT_DEATH(log_with_broken_handler(), "bug at libkiv_io/log_test.cc:[0-9]+: level > 5");
+  EXPECT_DEATH(log_with_broken_handler(),
+               "last words, fatal: bug at libkiv_io/log_test.cc:[0-9]+: level > 5");
 }
 
 }  // namespace
