@@ -1,5 +1,6 @@
 #include "trelvik/bridge/storage/errors.h"
 
+#include "trelvik/core/environment.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -48,13 +49,20 @@ Common::ErrorCode ToFileError(kiv_err number, Common::ErrorCode otherwise) {
   }
 }
 
+Common::String Explain(kiv_err number, const Common::String& server) {
+  // A client that insists on version 2 gets this answer to everything.
+  if (number == KIV_ERR_NOT_SUPPORTED && !Common::GetEnvVariable(u"ORVEL_FORCE_PROTO_V2").empty()) {
+    return Core::FormatString(TEXT_ORVELSTORAGE_VERSION_2_UNAVAILABLE, server);
+  }
+  return Core::FormatString(TEXT_ORVELSTORAGE_REQUEST_FAILED, server, kiv_strerror(number));
+}
+
 }  // namespace
 
 Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,
                            const std::string& server, const ar_error& details) {
   const Common::ErrorCode code(kBridgeErrorModule, static_cast<uint16_t>(number));
-  const Common::String text = Core::FormatString(
-      TEXT_ORVELSTORAGE_REQUEST_FAILED, Common::ConvertFromUtf8(server), kiv_strerror(number));
+  const Common::String text = Explain(number, Common::ConvertFromUtf8(server));
   const Common::Error cause =
       details.operation == nullptr
           ? Common::Error(tag, code, text)
