@@ -24,8 +24,8 @@ int NoPassPhrase(char* /*buffer*/, int /*size*/, int /*writing*/, void* /*contex
 
 // A failure of the file itself says more than OpenSSL's complaint about what it got.
 [[noreturn]] void Fail(ri_file& file, Common::Error error) {
-  const Common::Error with_ssl_errors = Network::RaiseSslError(error);
-  throw file.HasError() ? error.SetCause(file.TakeError()) : with_ssl_errors;
+  const Common::Error ssl_errors = Network::GetSslErrors("OpenSSL says:");
+  throw error.SetCause(file.HasError() ? file.TakeError() : ssl_errors);
 }
 
 std::vector<uint8_t> EncodeCertificate(const X509* certificate) {

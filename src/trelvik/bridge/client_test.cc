@@ -68,7 +68,7 @@ TEST_F(StorageClient, AFileIsAppendedToAndReadInPiecesOfAnySize) {
   script_.first_pem = Pem("good");
   const auto file = OpenHome()->OpenDir(u"1")->Create(u"old", lock_mode::whole_file, nullptr);
   ASSERT_NE(file, nullptr);
-  EXPECT_EQ(service_.Tell("files").toStyledString().find("[ 2 ]") != std::string::npos, true);
+  EXPECT_EQ(service_.Tell("files")["1/old"]["locks"][0].asInt(), 2);
 
   std::string content = "backup";
   for (int i = 0; content.size() < (10 << 20); ++i) content += std::to_string(i);

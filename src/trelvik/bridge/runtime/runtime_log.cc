@@ -106,10 +106,12 @@ void Vornik_InitializeKivLogging() {
   }
   bridge = new LogBridge;
   kiv_set_log_handler([](int level, std::string_view line) { bridge->Add(level, line); });
+  kiv_set_fatal_handler([] { bridge->WriteWaitingLinesToStandardError(); });
   kiv_set_log_level(ChooseRuntimeLevel());
 }
 
 void Vornik_DeinitializeKivLogging() {
+  kiv_set_fatal_handler(nullptr);
   kiv_set_log_handler(nullptr);
   delete std::exchange(bridge, nullptr);
   Logging_FlushBuffers();
