@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "tests/network/service_test.h"
 #include "trelvik/network/http/curl_transport.h"
 #include "trelvik/network/http/request_scope.h"
@@ -133,6 +135,25 @@ TEST(Transport, ACallbackGetsEveryOutcomeAndAHookMayPutItOff) {
   EXPECT_EQ(service.LastRequest()["headers"]["authorization"], "Bearer t");
   EXPECT_EQ(last.Status, 200);
   EXPECT_GT(last.Meters.value().TlsHandshake, last.Meters.value().Connect);
+}
+
+TEST(Transport, ABodyBeyondTheLimitEndsTheTransfer) {
+  const Service service;
+  const auto transport = Connect(service, "plain");
+  transport->Put({.Path = "yardstick", .Body = std::string((64 << 20) + 1, 'x')});
+  EXPECT_EQ(CodesThrown([&] { transport->Get({.Path = "yardstick"}); }),
+            TransferFailure(CURLE_WRITE_ERROR));
+}
+
+TEST(Transport, ThreadsMayShareOne) {
+  const Service service;
+  TrustSystemWide(service.Authority());
+  const auto transport = Connect(service.Server("rest"), Sorn::GetCurlOptionSystemCert());
+  const auto get_often = [&] {
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(transport->Get({}).Status, 200);
+  };
+  const std::jthread threads[] = {std::jthread(get_often), std::jthread(get_often),
+                                  std::jthread(get_often)};
 }
 
 TEST(Trust, TheBundleAndTheSystemsListEachStandAlone) {

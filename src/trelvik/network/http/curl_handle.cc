@@ -14,11 +14,16 @@ namespace {
 
 constexpr long kConnectTimeoutSeconds = 20;
 constexpr long kTotalTimeoutSeconds = 120;
+// Far above any answer of the service. Without it, a body that never ends could fill the memory
+// before the time is up.
+constexpr size_t kMaxBodySize = 64 << 20;
 
 // No exception may pass through libcurl: the callbacks end the transfer instead.
 
-size_t WriteCallback(char* data, size_t size, size_t count, void* body) try {
-  static_cast<std::string*>(body)->append(data, size * count);
+size_t WriteCallback(char* data, size_t size, size_t count, void* target) try {
+  std::string& body = *static_cast<std::string*>(target);
+  if (size * count > kMaxBodySize - body.size()) return CURL_WRITEFUNC_ERROR;
+  body.append(data, size * count);
   return size * count;
 } catch (const std::bad_alloc&) {
   return CURL_WRITEFUNC_ERROR;

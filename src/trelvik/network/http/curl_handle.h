@@ -15,7 +15,7 @@ namespace Http::Curl {
 // Sets libcurl up, once. Everything that makes one of its objects calls this first.
 void InitializeLibrary();
 
-// One easy handle with the time limits of all our requests. It traces its transfers when the log
+// One easy handle with the limits of all our requests. It traces its transfers when the log
 // channel takes debug lines at the time it is made.
 class Handle : Common::NonCopyable {
  public:

@@ -63,8 +63,9 @@ std::string_view WithoutTrailingSeparators(std::string_view text) {
 }
 
 std::string TextLine(std::string_view caption, std::string_view data, LineMasker mask) {
-  const std::string_view text = WithoutTrailingSeparators(data);
-  return text.empty() ? std::string() : std::string(caption) + MaskEachLine(text, mask);
+  const std::string masked = MaskEachLine(data, mask);
+  const std::string_view text = WithoutTrailingSeparators(masked);
+  return text.empty() ? std::string() : std::string(caption).append(text);
 }
 
 std::string SizeLine(std::string_view caption, std::string_view data) {

@@ -15,6 +15,7 @@ TEST(CurlTrace, LinesHoldEverythingButSecrets) {
       {CURLINFO_TEXT, "Server certificate:\n", "== Info: Server certificate"},
       {CURLINFO_TEXT, " :\n", "== Info:  :\n"},
       {CURLINFO_HEADER_IN, "\r\n", ""},
+      {CURLINFO_HEADER_IN, "Empty:\r\n", "<= Recv header: Empty"},
       {CURLINFO_HEADER_IN, "HTTP/2 200 \r\n", "<= Recv header: HTTP/2 200"},
       {CURLINFO_HEADER_IN, "set-cookie: id=S; Path=/\r\n", "<= Recv header: set-cookie: ***"},
       {CURLINFO_HEADER_IN, "\tfolded=S; Expires=1:2\r\n", "<= Recv header: ***"},

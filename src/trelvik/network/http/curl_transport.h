@@ -7,8 +7,9 @@
 #include "trelvik/network/http/global_options.h"
 #include "trelvik/network/http/transport.h"
 
-// Transports over libcurl. A request may take 20 seconds to connect and 120 in all; from https it
-// follows redirects to https only. Each is logged on the channel "curl".
+// Transports over libcurl. A request may take 20 seconds to connect and 120 in all, and its answer
+// may have 64 MiB; from https it follows redirects to https only. Each is logged on the channel
+// "curl".
 namespace Http::Curl {
 
 namespace CurlDetails {

@@ -89,7 +89,7 @@ XmlRpc::Value SslConnection::Execute(const XmlRpc::MethodCall& call) {
   try {
     XmlRpc::MethodResponse response = session_->Call(call);
     if (!response.IsFault) return std::move(response.Result);
-    fault = Utils::FaultToError(response.Result);
+    fault = Utils::CheckServerResponse(response.Result);
   } catch (const Common::Error& failure) {
     throw ConnectionError(LINE_TAG, failure.Head()->GetText());
   }

@@ -59,7 +59,7 @@ Common::Error FormatServerError(Common::LineTag tag, std::string_view fault_stri
   return {tag, kCallFailed, Fill(TEXT_ERROR_ORVELSTORAGE_REGSRV_CALL_FAILED, fault_string)};
 }
 
-Common::Error FaultToError(const XmlRpc::Value& fault) {
+Common::Error CheckServerResponse(const XmlRpc::Value& fault) {
   if (const KnownFault* known = FindKnownFault(fault)) return {LINE_TAG, known->Code, known->Text};
   if (const XmlRpc::Value* text = fault.FindMember("faultString", XmlRpc::Value::Type::String)) {
     return FormatServerError(LINE_TAG, text->Text);

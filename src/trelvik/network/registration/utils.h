@@ -19,7 +19,7 @@ Common::Error FormatServerError(Common::LineTag tag, std::string_view fault_stri
 
 // The error that a fault stands for. Throws XmlRpc::kNotConforming when it has neither a code that
 // we know nor a text.
-Common::Error FaultToError(const XmlRpc::Value& fault);
+Common::Error CheckServerResponse(const XmlRpc::Value& fault);
 
 // Equal for two endpoints only when a connection made for one may serve the other.
 std::string MakeConnectionKey(const Endpoint& endpoint);

@@ -2,6 +2,7 @@
 
 #include "trelvik/core/error.h"
 #include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
 #include "trelvik/network/xml_text.h"
 
 namespace XmlRpc {
@@ -43,6 +44,22 @@ Value ReadValue(const Element& element) {
   return value;
 }
 
+MethodResponse ReadResponse(std::string_view document) {
+  const std::unique_ptr<Element> root = Network::ParseXml(document, kNotWellFormed);
+  if (root->Name != "methodResponse") {
+    throw Common::Error(LINE_TAG, kNotConforming, "The answer is not an XML-RPC response.");
+  }
+  if (const Element* fault = root->findTag("fault")) {
+    return {.IsFault = true, .Result = ReadValue(Child(*fault, "value"))};
+  }
+  return {.Result = ReadValue(Child(Child(Child(*root, "params"), "param"), "value"))};
+}
+
+void RestoreBytes(Value& value) {
+  value.Text = Common::Narrow(Common::ConvertFromUtf8(value.Text));
+  for (Value& item : value.Items) RestoreBytes(item);
+}
+
 }  // namespace
 
 const Value* Value::FindMember(std::string_view name, Type type) const {
@@ -64,14 +81,14 @@ std::string FormatCall(const MethodCall& call) {
 }
 
 MethodResponse ParseResponse(std::string_view document) {
-  const std::unique_ptr<Element> root = Network::ParseXml(document, kNotWellFormed);
-  if (root->Name != "methodResponse") {
-    throw Common::Error(LINE_TAG, kNotConforming, "The answer is not an XML-RPC response.");
+  if (Common::String decoded; Common::ConvertFromUtf8(decoded, document)) {
+    return ReadResponse(document);
   }
-  if (const Element* fault = root->findTag("fault")) {
-    return {.IsFault = true, .Result = ReadValue(Child(*fault, "value"))};
-  }
-  return {.Result = ReadValue(Child(Child(Child(*root, "params"), "param"), "value"))};
+  // The XML reader would refuse the whole answer, a fault's code included, for one text that is not
+  // UTF-8. So each byte passes it as a character of its own.
+  MethodResponse response = ReadResponse(Common::ConvertToUtf8(Common::Widen(document)));
+  RestoreBytes(response.Result);
+  return response;
 }
 
 }  // namespace XmlRpc

@@ -29,7 +29,7 @@ struct Value {
   const Value* FindMember(std::string_view name, Type type) const;
 
   Type Kind = Type::String;
-  std::string Text;          // of a scalar, in UTF-8, as it was sent
+  std::string Text;          // of a scalar, as it was sent: UTF-8, unless the server errs
   std::vector<Value> Items;  // of an array or a struct
   std::string Name;          // of a struct's member
 };
