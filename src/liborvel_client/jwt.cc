@@ -34,10 +34,9 @@ const char* role_name(orvel_jwt_permission permission) {
 }
 
 const char* algorithm_name(const EVP_PKEY* key) {
-  const int type = EVP_PKEY_get_id(key);
-  if (type == EVP_PKEY_RSA || type == EVP_PKEY_RSA2) return "RS256";
-  if (type == EVP_PKEY_HMAC) return "HS256";
-  kiv_fatal("Could not get alg name by OID: %#x", type);
+  if (EVP_PKEY_is_a(key, "RSA")) return "RS256";
+  if (EVP_PKEY_is_a(key, "HMAC")) return "HS256";
+  kiv_fatal("Could not get alg name by OID: %#x", EVP_PKEY_get_id(key));
 }
 
 std::string json_escaped(std::string_view text) {

@@ -1,0 +1,138 @@
+#include "libkiv_io/format.h"
+#include "tests/storage/testing/storage_test_base.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Account : public StorageTest {
+ protected:
+  void StartWithFiles(const std::string& gateway = "", const char* common_name = "1#alice") {
+    Start(kiv_format(R"({"gateway": {%s}, "accounts": {"alice": {"common_name": "%s",
+                         "files": {"1/a": "A", "1/b": "BB", "2/c": "CCC"}}}})",
+                     gateway.c_str(), common_name));
+  }
+  int Delete(const std::string& path) {
+    return In([&] { return orvel_file_delete(client_, path); });
+  }
+  int Rename(const std::string& from, const std::string& to) {
+    return In([&] { return orvel_file_rename(client_, from, to); });
+  }
+};
+
+TEST_F(Account, ListsTheSameOnEveryKindOfGateway) {
+  const struct {
+    const char* gateway;
+    const char* common_name;
+  } kCases[] = {
+      {"", "1#alice"},
+      {R"("flat_listing": true)", "1#alice"},
+      {R"("capabilities": {"dirlistex": false})", "1#alice"},
+      {R"("capabilities": {"dirlistex": false})", "legacy"},
+  };
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(testing::Message() << each.gateway << each.common_name);
+    StartWithFiles(each.gateway, each.common_name);
+    EXPECT_THAT(List("/"), ElementsAre("1", "2"));
+    EXPECT_THAT(List("/1"), ElementsAre("a", "b"));
+    EXPECT_THAT(List("/missing"), IsEmpty());
+
+    orvel_dirlist list;
+    ASSERT_EQ(remote_orvel_dirlist_start(client_, "/", 0, &list), 2);
+    EXPECT_EQ(list.info.type, orvel_file_type::kDirectory);
+    ASSERT_EQ(remote_orvel_dirlist_2ndlevel_start(client_, "2", 0, &list), 1);
+    EXPECT_EQ(list.info.type, orvel_file_type::kRegular);
+    EXPECT_EQ(remote_orvel_dirlist_iter_get_size(&list), 3);
+    EXPECT_NEAR(remote_orvel_dirlist_iter_get_mtime(&list) / 1e9, time(nullptr), 600);
+    EXPECT_EQ(remote_orvel_dirlist_next(&list), 0);
+    remote_orvel_dirlist_release(&list);
+  }
+}
+
+TEST_F(Account, AWebClientSeesAccountsTheirDirectoriesAndTheirFiles) {
+  StartWithFiles();
+  NewClient({.certificate = R"({"common_name": "Web access client"})"});
+  EXPECT_THAT(List("/"), testing::Contains("1#alice"));
+  EXPECT_THAT(List("/1#alice"), ElementsAre("1", "2"));
+  EXPECT_THAT(List("/1#alice/1"), ElementsAre("a", "b"));
+  EXPECT_THAT(List("/1#alice/1/a"), ElementsAre(Failure(-KIV_ERR_INVALID)));
+
+  orvel_file* file = nullptr;
+  ASSERT_EQ(In([&] { return orvel_pull_source_file_open(client_, &file, "1#alice", "/2/c"); }), 0);
+  EXPECT_EQ(Read(file, 0, 10), "CCC");
+  EXPECT_EQ(Close(file), 0);
+}
+
+TEST_F(Account, ADamagedListingIsAnErrorAndABrokenOneIsFetchedAgain) {
+  StartWithFiles();
+  ASSERT_EQ(Connect(), 0);
+  service_->SetFaults(R"([{"request": "dirlist", "nth": 1, "after_bytes": 50}])");
+  EXPECT_THAT(List("/1"), ElementsAre("a", "b"));
+  service_->SetFaults(R"([{"request": "dirlist", "answer": {"invoke_id": 0}}])");
+  EXPECT_THAT(List("/1"), ElementsAre(Failure(-KIV_ERR_PROTOCOL)));
+  EXPECT_THAT(List("1"), ElementsAre(Failure(-KIV_ERR_INVALID_PARAMS)));
+}
+
+TEST_F(Account, TellsItsSpaceAndAboutItsFiles) {
+  StartWithFiles();
+  orvel_space_usage usage;
+  ASSERT_EQ(remote_orvel_get_space_usage(client_, &usage), 0);
+  EXPECT_EQ(usage.data_hard_limit, 2048 * kMiB);
+  EXPECT_EQ(usage.data_current, 6);
+
+  orvel_file_info info;
+  EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/1/b", &info); }), 0);
+  EXPECT_EQ(info.size, 2);
+  EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/1/x", &info); }),
+            -KIV_ERR_NOT_FOUND);
+  service_->SetFaults(R"([{"request": "stat", "answer": {"type": 3, "mtime_us": 5}}])");
+  EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/1/b", &info); }), 0);
+  EXPECT_TRUE(info.deleted && info.type == orvel_file_type::kRegular && info.mtime_ns == 5000);
+
+  NewClient({.token = service_->Account("token")});
+  EXPECT_EQ(remote_orvel_get_space_usage(client_, &usage), -KIV_ERR_INVALID_PARAMS);
+}
+
+TEST_F(Account, TakesAStateOfUpToOneMebibyte) {
+  StartWithFiles();
+  std::string state;
+  for (const size_t size : {kMiB, kMiB + 1}) {
+    Json::Value arguments = TestSupport::ParseJson(R"({"faults": [{"request": "file_state"}]})");
+    arguments["faults"][0]["answer"]["state"] = std::string(size, 's');
+    service_->Call("set_faults", arguments);
+    EXPECT_EQ(In([&] { return orvel_file_get_state(client_, "/1/a", &state); }),
+              size == kMiB ? 0 : -KIV_ERR_PROTOCOL);
+    EXPECT_EQ(state.size(), kMiB);
+  }
+}
+
+TEST_F(Account, AMissingFileCountsAsDeletedOnlyAfterAnUnansweredAttempt) {
+  StartWithFiles();
+  EXPECT_EQ(Delete("/1/a"), 0);
+  EXPECT_EQ(Delete("/1/a"), -KIV_ERR_NOT_FOUND);
+  service_->SetFaults(R"([{"request": "unlink", "nth": 1, "code": "0x00980074"}])");
+  EXPECT_EQ(Delete("/1/a"), -KIV_ERR_NOT_FOUND);
+  service_->SetFaults(R"([{"request": "unlink", "nth": 1, "after_bytes": 0}])");
+  EXPECT_EQ(Delete("/1/b"), 0);
+  EXPECT_THAT(List("/1"), IsEmpty());
+}
+
+TEST_F(Account, RenamesAlikeWithAndWithoutTheGatewaysHelp) {
+  for (const char* posix : {"true", "false"}) {
+    SCOPED_TRACE(posix);
+    StartWithFiles(kiv_format(R"("capabilities": {"posix_rename": %s})", posix));
+    EXPECT_EQ(Rename("/1/a", "/1/a"), -KIV_ERR_INVALID_PARAMS);
+    EXPECT_EQ(Rename("/1/missing", "/1/b"), -KIV_ERR_NOT_FOUND);
+    EXPECT_EQ(Stored("/1/b"), "BB");
+    EXPECT_EQ(Rename("/1/a", "/2/free"), 0);
+
+    service_->SetFaults(R"([{"request": "rename", "nth": 1, "after_bytes": 0}])");
+    EXPECT_EQ(Rename("/2/free", "/1/b"), 0);
+    EXPECT_EQ(Stored("/1/b"), "A");
+    service_->SetFaults(R"([{"request": "rename", "nth": 1, "do": "drop"}])");
+    EXPECT_EQ(Rename("/1/missing", "/1/new"), -KIV_ERR_NOT_FOUND);
+  }
+}
+
+}  // namespace

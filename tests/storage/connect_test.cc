@@ -1,0 +1,255 @@
+#include <cstdlib>
+
+#include "libkiv_io/format.h"
+#include "liborvel_client/connect/establish.h"
+#include "liborvel_client/utils.h"
+#include "tests/storage/testing/storage_test_base.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// "At once": before a slow retry would even begin.
+constexpr double kSoonSeconds = 7;
+
+class Connecting : public StorageTest {
+ protected:
+  // What the renew callback does, after its first call.
+  struct Renewer {
+    std::function<int(orvel_client*)> cure = [](orvel_client*) { return 0; };
+    std::vector<int> reasons;
+  };
+
+  void InstallRenewer() {
+    const auto renew = [](orvel_client* client, void* data, int reason) {
+      if (reason == KIV_ERR_NOT_FOUND) return 0;
+      auto& renewer = *static_cast<Renewer*>(data);
+      renewer.reasons.push_back(reason);
+      return renewer.cure(client);
+    };
+    ASSERT_EQ(remote_orvel_client_set_renew_auth_fn(client_, renew, nullptr, &renewer_), 0);
+  }
+
+  void ListAtOnce(int count) {
+    std::vector<std::future<Names>> listings;
+    while (count-- > 0) listings.push_back(Meanwhile([&] { return List("/"); }));
+    for (auto& listing : listings) EXPECT_THAT(listing.get(), ElementsAre("1"));
+  }
+
+  Renewer renewer_;
+};
+
+TEST_F(Connecting, WaitsForTheFirstOperationAndThenIntroducesTheClient) {
+  Start(R"({"storage": [{"name": "localhost"}]})");
+  EXPECT_EQ(Count("connections"), 0);
+  ASSERT_EQ(Connect(), 0);
+  EXPECT_EQ(service_->Tell("connections")[0]["sni"].asString(), "localhost");
+  EXPECT_THAT(service_->Log("handshake")[0].toStyledString(), HasSubstr("storage test"));
+}
+
+TEST_F(Connecting, TwentyListingsAtOnceShareTwoConnections) {
+  Start(R"({"faults": [{"request": "dirlist", "hold": true}]})");
+  auto listings = Meanwhile([&] { ListAtOnce(20); });
+  EXPECT_TRUE(service_->WaitFor("held", 2));
+  service_->Release();
+  listings.get();
+  EXPECT_EQ(Count("handshake"), 2);
+}
+
+TEST_F(Connecting, ThoseWhoWaitForAFailingConnectionMakeTheirOwn) {
+  Start(R"({"faults": [{"request": "handshake", "times": 3, "do": "drop"}]})");
+  ListAtOnce(6);
+}
+
+TEST_F(Connecting, ASilentAddressCostsNoTime) {
+  if (TestSupport::StandIn::RanInOwnNetwork()) return;
+  std::vector<kiv_netaddr> order;
+  for (uint8_t last : {21, 22, 23})
+    order.push_back({kiv_netaddr::family_type::ipv4, {127, 0, 0, last}});
+  order_netaddrs(order, orvel_k33_hash("1#alice"));
+  Start(kiv_format(R"({"storage": [
+      {"name": "vuz.test", "port": 44445, "address": "127.0.0.%u", "state": "silent"},
+      {"name": "vuz.test", "port": 44445, "address": "127.0.0.%u", "state": "dead"},
+      {"name": "vuz.test", "port": 44445, "address": "127.0.0.%u"}]})",
+                   order[0].address[3], order[1].address[3], order[2].address[3]));
+  NewClient({.host = "vuz.test"});
+  const Stopwatch watch;
+  EXPECT_EQ(Connect(), 0);
+  EXPECT_LT(watch.Seconds(), 1.9);
+  EXPECT_THAT(ClientLog(),
+              HasSubstr(kiv_format("#1: connecting to 127.0.0.%u:44445", order[0].address[3])));
+
+  NewClient({.host = "nowhere.test"});
+  EXPECT_EQ(Connect(1000), -KIV_ERR_RESOLVE);
+}
+
+TEST_F(Connecting, ADeadGatewayIsTriedUntilTheDeadlineAndThenToldAsThat) {
+  Start(R"({"storage": [{"state": "dead"}]})");
+  EXPECT_EQ(Connect(1000), -KIV_ERR_NET);
+}
+
+TEST_F(Connecting, TheRenewCallbackCanLeadToAnotherHost) {
+  Start(R"({"storage": [{"state": "dead"}, {}]})");
+  const Json::Value& hosts = service_->Description()["storage"];
+  NewClient({.host = hosts[0]["host_port"].asString()});
+  renewer_.cure = [&](orvel_client* client) {
+    remote_orvel_client_set_host(client, hosts[1]["host_port"].asString());
+    return 0;
+  };
+  InstallRenewer();
+  EXPECT_EQ(Connect(), 0);
+  EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_NET));
+}
+
+TEST_F(Connecting, ARefusedCertificateIsToldAsWhatItIs) {
+  const struct {
+    const char* kind;
+    int result;
+  } kCases[] = {{"revoked", -KIV_ERR_SSL_CERT_REVOKED},
+                {"expired", -KIV_ERR_SSL_CERT_EXPIRED},
+                {"stranger", -KIV_ERR_SSL_CERT_UNTRUSTED}};
+  for (const char* version : {"1.2", "1.3"}) {
+    Start(kiv_format(R"({"gateway": {"tls": "%s"}})", version));
+    for (const auto& each : kCases) {
+      NewClient({.certificate = kiv_format(R"({"kind": "%s"})", each.kind)});
+      const Stopwatch watch;
+      EXPECT_THAT(List("/"), ElementsAre(Failure(each.result))) << version;
+      EXPECT_LT(watch.Seconds(), kSoonSeconds);
+    }
+  }
+}
+
+TEST_F(Connecting, TenOperationsThatMeetARefusalCauseOneRenewal) {
+  for (const char* version : {"1.2", "1.3"}) {
+    SCOPED_TRACE(version);
+    Start(kiv_format(R"({"gateway": {"tls": "%s"}})", version));
+    NewClient({.certificate = R"({"kind": "revoked"})"});
+    std::string current;
+    renewer_ = {.cure = [&](orvel_client* client) {
+      current = service_->ClientCertificate().Pem;
+      return remote_orvel_client_load_auth_from_pem_file(client, current);
+    }};
+    InstallRenewer();
+    ListAtOnce(10);
+    EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_SSL_CERT_REVOKED));
+
+    // In the midst of the work, when there is room for many connections at once.
+    for (const char* path : {"/1/a", "/1/b", "/1/c", "/1/d"}) Open(path);
+    service_->Tell("revoke", kiv_format(R"({"certificate": "%s"})", current.c_str()));
+    service_->Tell("drop_connections");
+    ListAtOnce(10);
+    EXPECT_EQ(renewer_.reasons.size(), 2);
+  }
+}
+
+TEST_F(Connecting, AFailedRenewalEndsTheOperation) {
+  Start();
+  for (const int failure : {-KIV_ERR_NOT_PERMITTED, -KIV_ERR_NET}) {
+    NewClient({.certificate = R"({"kind": "expired"})"});
+    renewer_ = {.cure = [=](orvel_client*) { return failure; }};
+    InstallRenewer();
+    EXPECT_EQ(Connect(), failure == -KIV_ERR_NET ? -KIV_ERR_NOT_SUPPORTED : failure);
+    EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_SSL_CERT_EXPIRED));
+  }
+}
+
+TEST_F(Connecting, TellsAGatewayNothingUnlessItsCertificateIsRight) {
+  const struct {
+    const char* certificate;
+    const char* host;
+    bool trusted;
+  } kCases[] = {{"stranger", "127.0.0.1", false},
+                {"expired", "localhost", false},
+                {"wrong_name", "localhost", false},
+                {"wrong_name", "127.0.0.1", true},
+                {"front_end", "localhost", true}};
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(testing::Message() << each.certificate << " at " << each.host);
+    Start(kiv_format(R"({"storage": [{"name": "localhost"}], "certificates": {"gateway": "%s"}})",
+                     each.certificate));
+    NewClient({.host = kiv_format("%s:%u", each.host, service_->Gateway().Port)});
+    InstallRenewer();
+    const Stopwatch watch;
+    EXPECT_EQ(Connect(), each.trusted ? 0 : -KIV_ERR_SSL_SERVER_CERT);
+    EXPECT_LT(watch.Seconds(), kSoonSeconds);
+    EXPECT_EQ(Count("handshake"), each.trusted ? 1 : 0);
+    EXPECT_THAT(renewer_.reasons, testing::IsEmpty());
+  }
+}
+
+TEST_F(Connecting, TrustsTheCaFileOrElseTheSystem) {
+  Start();
+  setenv("SSL_CERT_FILE", service_->Authority().c_str(), 1);
+  for (const std::string& ca_file : {std::string(), std::string("/no/such/file"),
+                                     service_->Tell("stranger_authority").asString()}) {
+    remote_orvel_client_set_ca_file(NewClient(), ca_file);
+    EXPECT_EQ(Connect(), ca_file.empty() ? 0 : -KIV_ERR_SSL_SERVER_CERT) << ca_file;
+  }
+  unsetenv("SSL_CERT_FILE");
+}
+
+TEST_F(Connecting, APinReplacesAuthorityAndNameButNotTheDates) {
+  for (const std::string kind : {"stranger", "expired"}) {
+    Start(kiv_format(R"({"certificates": {"gateway": "%s"}})", kind.c_str()));
+    ASSERT_EQ(remote_orvel_client_set_server_cert_digest_hex(
+                  client_, service_->Description()["gateway_digest"].asString()),
+              0);
+    EXPECT_EQ(Connect(), kind == "stranger" ? 0 : -KIV_ERR_SSL_SERVER_CERT);
+  }
+  Start();
+  ASSERT_EQ(remote_orvel_client_set_server_cert_digest_hex(client_, std::string(64, '0')), 0);
+  EXPECT_EQ(Connect(), -KIV_ERR_SSL_SERVER_CERT);
+  EXPECT_EQ(Count("handshake"), 0);
+}
+
+TEST_F(Connecting, GoesThroughARealProxyThatWantsAPassword) {
+  Start(R"({"proxy": {"tinyproxy": true, "user": "me", "password": "s3cret"}})");
+  const orvel_proxy_auth right = {"me", "s3cret"};
+  const orvel_proxy_auth wrong = {"me", "guess"};
+  const std::string proxy = service_->AddressOf("proxy").HostPort;
+  remote_orvel_client_set_http_proxy(client_, proxy, &right);
+  EXPECT_THAT(List("/"), ElementsAre("1"));
+
+  remote_orvel_client_set_http_proxy(NewClient(), proxy, &wrong);
+  EXPECT_EQ(Connect(2000), -KIV_ERR_NET);
+  EXPECT_THAT(ClientLog(), HasSubstr("http proxy request failed: HTTP/1."));
+  EXPECT_THAT(ClientLog(), testing::Not(HasSubstr("s3cret")));
+
+  remote_orvel_client_set_http_proxy(NewClient({.host = "127.0.0.1:1\r\nX: y"}), proxy, &right);
+  EXPECT_EQ(Connect(), -KIV_ERR_INVALID_PARAMS);
+}
+
+TEST_F(Connecting, SpeaksVersionOneOnly) {
+  Start(R"({"gateway": {"capabilities": {"proto_v2": true}}})");
+  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
+  EXPECT_THAT(ClientLog(), HasSubstr("the server requires the use of protocol v2"));
+
+  setenv("ORVEL_FORCE_PROTO_V2", "1", 1);
+  NewClient();
+  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
+  service_->SetFaults(
+      R"([{"request": "handshake", "answer": {"session_id": "00000000000000000000000000000000"}}])");
+  EXPECT_EQ(Connect(), -KIV_ERR_PROTOCOL);
+
+  Start();
+  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
+  EXPECT_THAT(ClientLog(), HasSubstr("the server does not support protocol v2"));
+
+  setenv("ORVEL_FORCE_PROTO_V1", "1", 1);
+  NewClient();
+  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(Count("connections"), 1);
+  unsetenv("ORVEL_FORCE_PROTO_V1");
+  unsetenv("ORVEL_FORCE_PROTO_V2");
+}
+
+TEST_F(Connecting, RefusesANodeThatRenamesOtherwiseThanTheFirst) {
+  Start(R"({"gateway": {"capabilities": {"posix_rename": false}}})");
+  ASSERT_EQ(Connect(), 0);
+  service_->Tell("configure", R"({"gateway": {"capabilities": {"posix_rename": true}}})");
+  service_->Tell("drop_connections");
+  EXPECT_THAT(List("/"), ElementsAre(Failure(-KIV_ERR_NOT_SUPPORTED)));
+}
+
+}  // namespace
