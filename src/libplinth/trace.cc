@@ -10,7 +10,7 @@
 
 #include "platform/file_control.h"
 #include "platform/system_thread_id.h"
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 
 namespace LinuxEx {
 namespace {

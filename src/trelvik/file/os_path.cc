@@ -1,6 +1,6 @@
 #include "trelvik/file/os_path.h"
 
-#include "trelvik/core/module_path.h"
+#include "trelvik/core/host/module_path.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/check_file_object.h"

@@ -3,7 +3,7 @@
 #include <exception>
 
 #include "trelvik/bridge/runtime/runtime.h"
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/time/iso_time_format.h"
 #include "trelvik/logging/log.h"

@@ -10,7 +10,7 @@
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/core/threads/thread.h"

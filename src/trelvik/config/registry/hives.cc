@@ -4,7 +4,7 @@
 
 #include "trelvik/config/registry/folder_item.h"
 #include "trelvik/config/registry/handles.h"
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 #include "trelvik/core/host/passwd.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"

@@ -2,7 +2,7 @@
 
 #include "platform/bundle_resources.h"
 #include "trelvik/config/resources/languages.h"
-#include "trelvik/core/module_path.h"
+#include "trelvik/core/host/module_path.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/threads/lock_guard.h"
 #include "trelvik/core/threads/mutex.h"

@@ -1,7 +1,7 @@
 #include "trelvik/config/resources/temporary_directory.h"
 
 #include "trelvik/config/resources/program_resources.h"
-#include "trelvik/core/guid.h"
+#include "trelvik/core/random/guid.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/utils.h"

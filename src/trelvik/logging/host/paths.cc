@@ -1,6 +1,6 @@
 #include "trelvik/logging/host/paths.h"
 
-#include "trelvik/core/module_path.h"
+#include "trelvik/core/host/module_path.h"
 
 namespace Logging {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "trelvik/core/error.h"
-#include "trelvik/core/guid.h"
+#include "trelvik/core/random/guid.h"
 #include "trelvik/network/account/records.h"
 #include "trelvik/network/account/request.h"
 #include "trelvik/network/account/user_account.h"

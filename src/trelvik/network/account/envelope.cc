@@ -3,7 +3,7 @@
 #include <openssl/evp.h>
 #include <openssl/md5.h>
 
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/utf8.h"

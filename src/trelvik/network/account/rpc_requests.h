@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "trelvik/config/credentials/credentials.h"
-#include "trelvik/core/guid.h"
+#include "trelvik/core/random/guid.h"
 #include "trelvik/network/account/records.h"
 #include "trelvik/network/account/request.h"
 

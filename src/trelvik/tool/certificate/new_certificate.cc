@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "trelvik/bridge/certificate.h"
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"

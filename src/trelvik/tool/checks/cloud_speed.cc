@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "trelvik/core/random.h"
+#include "trelvik/core/random/random.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/check_file_object.h"

@@ -1,4 +1,4 @@
-#include "trelvik/core/random.h"
+#include "trelvik/core/random/random.h"
 
 #include <fcntl.h>
 #include <unistd.h>

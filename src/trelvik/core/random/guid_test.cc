@@ -1,4 +1,4 @@
-#include "trelvik/core/guid.h"
+#include "trelvik/core/random/guid.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "trelvik/core/random.h"
+#include "trelvik/core/random/random.h"
 
 #include <gtest/gtest.h>
 #include <linux/filter.h>
@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "trelvik/core/guid.h"
+#include "trelvik/core/random/guid.h"
 #include "trelvik/core/testing/assertion_watcher.h"
 
 namespace {

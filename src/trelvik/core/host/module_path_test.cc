@@ -1,4 +1,4 @@
-#include "trelvik/core/module_path.h"
+#include "trelvik/core/host/module_path.h"
 
 #include <gmock/gmock.h>
 

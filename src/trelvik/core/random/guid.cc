@@ -1,4 +1,4 @@
-#include "trelvik/core/guid.h"
+#include "trelvik/core/random/guid.h"
 
 #include <algorithm>
 #include <cctype>
@@ -6,7 +6,7 @@
 
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/error.h"
-#include "trelvik/core/random.h"
+#include "trelvik/core/random/random.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
 

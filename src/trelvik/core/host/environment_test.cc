@@ -1,4 +1,4 @@
-#include "trelvik/core/environment.h"
+#include "trelvik/core/host/environment.h"
 
 #include <gtest/gtest.h>
 
