@@ -5,8 +5,6 @@
 
 #include "liborvel_client/remote_api.h"
 #include "trelvik/bridge/storage/errors.h"
-#include "trelvik/core/text/format_string.h"
-#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/network/sockets/host_text.h"
@@ -46,9 +44,9 @@ void Load(orvel_client* client, const Network::CertificateObject* certificate) {
 
 }  // namespace
 
-Renewal& Renewal::Install(orvel_client* client, const std::string& server,
+Renewal& Renewal::Install(orvel_client* client,
                           std::unique_ptr<Client::CertificateStorage> certificates) {
-  auto* renewal = new Renewal(server, std::move(certificates));
+  auto* renewal = new Renewal(std::move(certificates));
   const int result = remote_orvel_client_set_renew_auth_fn(
       client,
       [](orvel_client* asking, void* self, int reason) {
@@ -65,7 +63,7 @@ Renewal& Renewal::Install(orvel_client* client, const std::string& server,
 int Renewal::Renew(orvel_client* client, kiv_err reason) noexcept {
   try {
     if (IsConnectionFailure(reason)) {
-      FollowFrontEnd(client, reason);
+      FollowFrontEnd(client);
     } else {
       Load(client, NextCertificate(reason).get());
     }
@@ -81,14 +79,7 @@ int Renewal::Renew(orvel_client* client, kiv_err reason) noexcept {
   return -KIV_ERR_NOT_SUPPORTED;
 }
 
-void Renewal::FollowFrontEnd(orvel_client* client, kiv_err reason) {
-  // The retries go on for long, and would otherwise look like a program that hangs.
-  if (!std::exchange(retries_announced_, true)) {
-    const Common::String notice =
-        Core::FormatString(TEXT_ORVELSTORAGE_CONNECTION_IS_RETRIED,
-                           Common::ConvertFromUtf8(server_), kiv_strerror(reason));
-    Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
-  }
+void Renewal::FollowFrontEnd(orvel_client* client) {
   const std::string remembered = ToText(certificates_->GetVuzEndpoint(false));
   const std::string current = ToText(certificates_->GetVuzEndpoint(true));
   if (!current.empty() && current != remembered) remote_orvel_client_set_host(client, current);

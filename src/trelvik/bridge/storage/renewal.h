@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <memory>
-#include <string>
 
 #include "libkiv_io/error.h"
 #include "trelvik/bridge/client.h"
@@ -17,7 +16,7 @@ class Renewal {
  public:
   // Has the first certificate loaded; throws kFileInvalidUsage if there is none. The result
   // belongs to `client` and ends with it.
-  static Renewal& Install(orvel_client* client, const std::string& server,
+  static Renewal& Install(orvel_client* client,
                           std::unique_ptr<Client::CertificateStorage> certificates);
 
   // Why the last renewal was asked for, if it failed; else KIV_ERR_OK. The operation itself only
@@ -25,17 +24,15 @@ class Renewal {
   kiv_err UncuredReason() const { return uncured_reason_; }
 
  private:
-  Renewal(std::string server, std::unique_ptr<Client::CertificateStorage> certificates)
-      : server_(std::move(server)), certificates_(std::move(certificates)) {}
+  explicit Renewal(std::unique_ptr<Client::CertificateStorage> certificates)
+      : certificates_(std::move(certificates)) {}
 
   int Renew(orvel_client* client, kiv_err reason) noexcept;
-  void FollowFrontEnd(orvel_client* client, kiv_err reason);
+  void FollowFrontEnd(orvel_client* client);
   std::unique_ptr<Network::CertificateObject> NextCertificate(kiv_err reason);
 
-  std::string server_;
   std::unique_ptr<Client::CertificateStorage> certificates_;
   bool first_load_tried_ = false;
-  bool retries_announced_ = false;
   Common::Error failure_;
   std::atomic<kiv_err> uncured_reason_ = KIV_ERR_OK;
 };

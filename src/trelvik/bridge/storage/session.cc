@@ -8,10 +8,17 @@
 #include "trelvik/bridge/storage/errors.h"
 #include "trelvik/bridge/storage/renewal.h"
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
+#include "trelvik/core/threads/timeout.h"
+#include "trelvik/logging/log.h"
 #include "trelvik/network/sockets/host_text.h"
 
 namespace OrvelStorage {
 namespace {
+
+constexpr uint32_t kPatienceMs = 15'000;
 
 ar_io_orvel_timeouts TimeoutsFor(const Settings& settings) {
   // The back end reads a larger number as "no deadline".
@@ -40,11 +47,13 @@ Session::Session(std::string server, std::unique_ptr<Client::CertificateStorage>
   remote_orvel_client_set_ca_file(client_.get(), settings.CaPath);
   remote_orvel_client_set_ident(client_.get(), "trelvik", 1, 0, 0);
   if (!settings.Proxy.Host.empty()) SetProxy(client_.get(), settings.Proxy);
-  renewal_ = &Renewal::Install(client_.get(), server_, std::move(certificates));
+  renewal_ = &Renewal::Install(client_.get(), std::move(certificates));
 }
 
 Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
                             const std::function<int(ar_error* details)>& call) const {
+  const Common::Timeout patience([this] { AnnounceWaiting(); }, kPatienceMs,
+                                 Common::Timeout::Mode::Synchronous);
   ar_error details;
   const int result = call(&details);
   if (result >= 0) return Common::Success;
@@ -52,6 +61,13 @@ Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
   const kiv_err uncured = renewal_->UncuredReason();
   if (number == KIV_ERR_NOT_SUPPORTED && uncured != KIV_ERR_OK) number = uncured;
   return ConvertError(tag, number, otherwise, server_, details);
+}
+
+void Session::AnnounceWaiting() const {
+  if (waiting_announced_.exchange(true)) return;
+  const Common::String notice =
+      Core::FormatString(TEXT_ORVELSTORAGE_STILL_WAITING, Common::ConvertFromUtf8(server_));
+  Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
 }
 
 }  // namespace OrvelStorage
