@@ -26,7 +26,7 @@ namespace {
 
 using TestSupport::ShellQuote;
 
-constexpr int kRounds = 3;
+constexpr int kRounds = 5;
 constexpr int kMiB = 1 << 20;
 constexpr int kFileMiB = 1024;
 constexpr int kWindow = 64 * kMiB;
@@ -60,9 +60,12 @@ void measure(timing& best, const std::function<void()>& work) {
 
 void run(const std::string& command) { KIV_ASSERT(TestSupport::RunCommand(command).status == 0); }
 
+// Overwrites the file of the round before, as curl does: a peer that fills fresh memory with a new
+// file can be much slower.
 void upload(orvel_client* client, const std::string& source) {
   orvel_file* file = nullptr;
-  KIV_ASSERT(remote_orvel_file_open(client, &file, kPath, kOrvelOpenWrite | kOrvelOpenCreate) == 0);
+  KIV_ASSERT(remote_orvel_file_open(client, &file, kPath,
+                                    kOrvelOpenWrite | kOrvelOpenCreate | kOrvelOpenTruncate) == 0);
   const int descriptor = open(source.c_str(), O_RDONLY);
   std::vector<char> buffer(kMiB);
   const iovec piece = {buffer.data(), buffer.size()};
@@ -116,7 +119,6 @@ int main() {
     measure(write, [&] { upload(client, source); });
     measure(read, [&] { download(client); });
     run("cmp " + ShellQuote(source) + " " + ShellQuote(service.StoredPath(kPath)));
-    KIV_ASSERT(remote_orvel_file_delete(client, kPath) == 0);
     measure(curl_write, [&] {
       run(curl + "--upload-file " + ShellQuote(source) + " " +
           ShellQuote(yardstick + "?sync_every=" + std::to_string(kWindow)));
