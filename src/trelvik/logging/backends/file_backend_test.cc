@@ -1,0 +1,144 @@
+#include "trelvik/logging/backends/file_backend.h"
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <utime.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "trelvik/logging/testing/fixtures.h"
+
+namespace Logging::Testing {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using TestSupport::WriteFile;
+
+class FileBackendTest : public LoggingTest {
+ protected:
+  FileBackendTest() { TuneChannel("panic", BareFile("panic.log")); }
+
+  std::string Panics() const { return Read("panic.log"); }
+};
+
+TEST_F(FileBackendTest, RotatesAfterTheLineThatPassesTheLimit) {
+  TuneChannel("file", BareFile("a.log", 8));
+  Say("file", "one");
+  Say("file", "two");
+  EXPECT_FALSE(fs::exists(folder_ / "a.log.bak")) << "exactly at the limit";
+  for (const char* text : {"three", "four"}) Say("file", text);
+  EXPECT_EQ(Read("a.log.bak"), "one\ntwo\nthree\n");
+  EXPECT_EQ(Read("a.log"), "four\n");
+
+  ASSERT_EQ(Logger().SetProperty("file", "maxSize", "5"), LOGGING_RC_NOERROR);
+  Say("file", "5");
+  EXPECT_EQ(Read("a.log.bak"), "four\n5\n");
+  EXPECT_EQ(Read("a.log"), "");
+  EXPECT_EQ(Panics(), "");
+}
+
+TEST_F(FileBackendTest, AFileFromAnEarlierDayRotatesAfterTheFirstLine) {
+  WriteFile(folder_ / "a.log", "old\n");
+  const utimbuf long_ago{1'000'000'000, 1'000'000'000};
+  ASSERT_EQ(utime((folder_ / "a.log").c_str(), &long_ago), 0);
+  FileConfig config = BareFile("a.log");
+  config.OneDay = true;
+  TuneChannel("file", config);
+  Say("file", "first");
+  EXPECT_EQ(Read("a.log.bak"), "old\nfirst\n");
+  EXPECT_EQ(Read("a.log"), "");
+}
+
+TEST_F(FileBackendTest, AFailedRotationIsReportedAndLoggingGoesOn) {
+  fs::create_directories(folder_ / "a.log.bak/full");
+  TuneChannel("file", BareFile("a.log", 5));
+  for (const char* text : {"too long", "on"}) Say("file", text);
+  EXPECT_THAT(Panics(), HasSubstr("FileBackend: unable to remove " + folder_ / "a.log.bak. error"));
+  EXPECT_THAT(Panics(), HasSubstr("FileBackend: unable to rename"));
+  EXPECT_EQ(Read("a.log"), "on\n");
+}
+
+TEST_F(FileBackendTest, ASecondWriterLeavesTheLiveLogAloneAndTakesOverLater) {
+  TuneChannel("first", BareFile("\u00E4.log"));
+  Say("first", "kept");
+  FileConfig truncating = BareFile("\u00E4.log");
+  truncating.Append = false;
+  EXPECT_EQ(TuneChannel("second", truncating), LOGGING_RC_NOERROR);
+  Say("second", "dropped");
+  EXPECT_EQ(Read("\u00E4.log"), "kept\n");
+  EXPECT_THAT(Panics(), HasSubstr("FileIo(" + folder_ / "\u00E4.log): flock(LOCK_EX) failed: " +
+                                  std::to_string(EWOULDBLOCK)));
+
+  Logger().RemoveChannel("first");
+  Say("second", "mine");
+  EXPECT_EQ(Read("\u00E4.log"), "mine\n");
+}
+
+TEST_F(FileBackendTest, SymbolicLinksAreReplacedNotFollowed) {
+  fs::create_directory(folder_ / "victim");
+  WriteFile(folder_ / "victim/a.log", "precious");
+  fs::create_symlink(folder_ / "victim/a.log", folder_ / "a.log");
+  fs::create_symlink(folder_ / "victim", folder_ / "logs");
+  for (const char* name : {"a.log", "logs/a.log"}) {
+    TuneChannel("file", BareFile(name));
+    Say("file", "line");
+    EXPECT_EQ(Read(name), "line\n");
+  }
+  EXPECT_EQ(Read("victim/a.log"), "precious");
+  EXPECT_EQ(fs::symlink_status(folder_ / "logs").permissions(), fs::perms::owner_all);
+  EXPECT_THAT(Panics(), HasSubstr("Symlink found " + folder_ / "logs"));
+}
+
+TEST_F(FileBackendTest, TheSystemsOwnLinksAreFollowed) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a link of its own in /var";
+  const std::string link = "/var/" + fs::path(folder_.Path()).filename().string();
+  if (symlink(folder_.Path().c_str(), link.c_str()) != 0) GTEST_SKIP() << "/var is read-only";
+  EXPECT_TRUE(FileIo().Open(link + "/a.log", /*append=*/true));
+  EXPECT_TRUE(fs::is_symlink(link));
+  EXPECT_TRUE(fs::exists(folder_ / "a.log"));
+  fs::remove_all(link);
+}
+
+TEST_F(FileBackendTest, ANamedPipeInTheFilesPlaceCannotBlock) {
+  ASSERT_EQ(mkfifo((folder_ / "a.log").c_str(), 0600), 0);
+  TuneChannel("file", BareFile("a.log"));
+  for (int i = 0; i < 100; ++i) Say("file", std::string(16000, 'x'));
+  EXPECT_THAT(Panics(), HasSubstr("write() failed: " + std::to_string(EAGAIN)));
+}
+
+TEST_F(FileBackendTest, AShortWriteIsContinuedUntilItFails) {
+  FileIo file;
+  ASSERT_TRUE(file.Open(folder_ / "a.log", /*append=*/true));
+  EXPECT_EQ(fcntl(file.GetHandle(), F_GETFD), FD_CLOEXEC);
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{1000, before.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  const bool written = file.Write(std::string(1001, 'x'));
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_FALSE(written);
+  EXPECT_THAT(Panics(), HasSubstr("write() failed: " + std::to_string(EFBIG)));
+}
+
+TEST_F(FileBackendTest, NamesItsFilesAndReadsThemBack) {
+  FileBackend backend(folder_.Path());
+  WriteFile(folder_ / "trace.log", "1\n2\n3\n4\n5\n");
+  ASSERT_EQ(backend.SetConfig("trace", FileConfig()), LOGGING_RC_NOERROR);
+  std::string text;
+  EXPECT_EQ(backend.GetProperty("log-file-1", text), LOGGING_RC_NOERROR);
+  EXPECT_EQ(text, folder_ / "trace.log.bak");
+  EXPECT_EQ(backend.GetProperty("log-file-2", text), LOGGING_RC_NO_SUCH_PROPERTY);
+  EXPECT_EQ(backend.ReadLog(2, text, 0), LOGGING_RC_NOERROR);
+  EXPECT_EQ(text, "3\n4\n5\n");
+  EXPECT_EQ(backend.ReadLog(0, text, 0), LOGGING_RC_NOERROR);
+  EXPECT_EQ(text, "1\n2\n3\n4\n5\n");
+  EXPECT_EQ(backend.ReadLog(0, text, 2), LOGGING_RC_NO_ACCESS);
+}
+
+}  // namespace
+}  // namespace Logging::Testing

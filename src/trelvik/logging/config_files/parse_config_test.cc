@@ -1,0 +1,102 @@
+#include "trelvik/logging/config_files/parse_config.h"
+
+#include "trelvik/logging/testing/fixtures.h"
+
+namespace Logging::Testing {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+using TestSupport::WriteFile;
+
+class ParseConfigTest : public LoggingTest {
+ protected:
+  void Apply(const std::string& statements) const {
+    WriteFile(folder_ / "named.xml", "<config><logging>" + statements + "</logging></config>");
+    ParseConfig(folder_.Path(), "named.xml", InitConfig::kNamedFile);
+  }
+
+  template <class Config = ChannelConfig>
+  const Config& ConfigOf(const char* channel) {
+    EXPECT_EQ(Logger().GetChannel(channel, copy_), LOGGING_RC_NOERROR) << channel;
+    return dynamic_cast<const Config&>(*copy_);
+  }
+
+  std::unique_ptr<ChannelConfig> copy_;
+};
+
+TEST_F(ParseConfigTest, WhichFilesAndElementsCount) {
+  const auto write = [&](const char* file, const std::string& root, const std::string& id) {
+    WriteFile(folder_ / file,
+              "<" + root +
+                  "><other><logging><channel id='deep' type='null'/></logging></other>"
+                  "<logging><channel id='" +
+                  id + "' type='null'/></logging></" + root + ">");
+  };
+  write("a.config", "config", "a");
+  write("b.CONFIG", "config", "b");
+  write("c.config.bak", "config", "c");
+  write("d.config", "settings", "d");
+  write("my_logging_test.config", "logging_test", "e");
+  WriteFile(folder_ / "f.config", "<config><logging><channel id='f' type='null'/></logging>\n<");
+
+  ParseConfig(folder_.Path(), "", InitConfig::kExecutableFile);
+  EXPECT_THAT(Logger().GetChannels(), ElementsAre("e"));
+  Recorder trace;
+  trace.Become("logging-trace");
+  ParseConfig(folder_.Path(), "", InitConfig::kAllFiles);
+  EXPECT_THAT(trace.Take(), testing::Contains(testing::StartsWith("XML parser error. Line 2,")));
+  ParseConfig(folder_.Path(), "missing", InitConfig::kNamedFile);
+  EXPECT_THAT(Logger().GetChannels(), ElementsAre("a", "e", "logging-trace"));
+}
+
+TEST_F(ParseConfigTest, StatementsRunInTheirOrder) {
+  Apply(R"(<setlevel id="a" level="error"/>
+           <channel id="a" type="console"/> <channel id="b" type="debugger"/>
+           <channel id="gate" type="gate"/> <channel type="null"/> <channel id="typeless"/>
+           <setlevel id="re:b|c" level="warn"/> <link id="b" to="a"/> <link id="null"/>
+           <redirect id="panic" to="b"/> <default id="a"/>)");
+  EXPECT_THAT(Logger().GetChannels(), ElementsAre("a", "b", "panic"));
+  EXPECT_EQ(ConfigOf("a").Level, kInformation);
+  EXPECT_EQ(ConfigOf("a").Flags, 0x1008F4U);
+  EXPECT_EQ(ConfigOf("b").Level, kWarning);
+  EXPECT_THAT(Logger().GetLinks("a"), ElementsAre("b"));
+  EXPECT_EQ(Logger().GetRedirect("panic"), "b");
+  EXPECT_EQ(Logger().GetDefaultChannel(), "a");
+}
+
+TEST_F(ParseConfigTest, AttributesAndProperties) {
+  Recorder trace;
+  trace.Become("logging-trace");
+  Apply(R"(<channel id="a" type="debugger" flags="tid bogus  eol" level="Info" enabled="yes"/>
+           <channel id="b" type="debugger" flags="" timestamp="true" stderr="false" enabled="2"
+                    msgprefix="{pname} {date}"/>
+           <channel id="c" type="debugger" tzd="false" tid="0" pid="1"/>
+           <channel id="d" type="file" enabled="false" oneday="true" maxsize="many" append="0"/>
+           <channel id="e" type="file" enabled="false" oneday="true" maxsize="0x1000" file="e.txt">
+             <property name="own" type="dword">1Fh</property>
+             <property name="bad" type="dword">abc</property>
+             <property name="append" type="float">0</property>
+           </channel>)");
+  EXPECT_EQ(ConfigOf("a").Flags, 0x24U);
+  EXPECT_FALSE(ConfigOf("a").Enabled);
+  EXPECT_EQ(ConfigOf("b").Flags, OF_TIMESTAMP | OF_NOSTDERR);
+  EXPECT_TRUE(ConfigOf("b").Enabled);
+  EXPECT_EQ(ConfigOf("b").MsgPrefix, "logging_test {date}");
+  EXPECT_EQ(ConfigOf("c").Flags, 0x10D4U);
+  EXPECT_EQ(ConfigOf<FileConfig>("d").MaxSize, kNoLimit);
+  EXPECT_FALSE(ConfigOf<FileConfig>("d").Append);
+  EXPECT_EQ(ConfigOf<FileConfig>("e").MaxSize, 4096U);
+  EXPECT_EQ(ConfigOf<FileConfig>("e").File, "e.txt");
+  EXPECT_FALSE(ConfigOf<FileConfig>("e").Append);
+  uint32_t own = 0;
+  EXPECT_EQ(Logger().GetDWordProperty("e", "own", own), LOGGING_RC_NOERROR);
+  EXPECT_EQ(own, 31U);
+  EXPECT_THAT(trace.Take(), IsSupersetOf({"GetFlags: invalid flag value: bogus",
+                                          "GetEventLevel: invalid event level value: Info",
+                                          "PropReader: invalid dword property: abc",
+                                          "PropReader: unsupported property type: float"}));
+}
+
+}  // namespace
+}  // namespace Logging::Testing

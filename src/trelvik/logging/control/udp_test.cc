@@ -1,0 +1,172 @@
+// Gates, the receiver and the system socket, each against a bare socket as its peer.
+
+#include <netinet/in.h>
+
+#include <ctime>
+#include <random>
+#include <thread>
+
+#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/host/waitable_objects.h"
+#include "trelvik/logging/testing/fixtures.h"
+
+namespace Logging::Testing {
+namespace {
+
+using namespace std::literals;
+
+std::string EventPacket(std::string_view text, const char* channel) {
+  return NetPacket{.Level = kWarning,
+                   .Module = 1,
+                   .Code = 2,
+                   .Thread = 77,
+                   .Timestamp = "2024-03-05 14:07:09:042 ",
+                   .Text = text,
+                   .Channel = channel}
+      .Encode();
+}
+
+std::string ListOf(const std::string& name, int level) {
+  NullConfig config;
+  config.Level = level;
+  ChannelListWriter list;
+  list.Add(name, /*is_default=*/false, config);
+  list.Add("their default", /*is_default=*/true, NullConfig());
+  return list.Finish().front();
+}
+
+class UdpTest : public LoggingTest {
+ protected:
+  void SetUp() override { ASSERT_NE(peer_.Bind({}), 0); }
+
+  static UdpAddress Receiver() { return Logger().GetTraceRedirector().GetReceiver().value(); }
+
+  UDPSocket::Datagram Receive() {
+    WaitableObjects waited;
+    waited.Add(peer_.GetHandle());
+    waited.Wait(DeadlineAfter(60s));
+    return peer_.GetData().value();
+  }
+
+  // "channel:text" of the next event packet.
+  std::string ReceiveEvent() {
+    size_t size = 0;
+    const NetPacket packet = NetPacket::Parse(Receive().Bytes, size).value();
+    return packet.Channel + ":"s + std::string(packet.Text);
+  }
+
+  // The answer shows that the worker is through with all that was sent before.
+  std::vector<OwnerChannel> AskForChannels() {
+    peer_.SendTo(Receiver(), GetChannelsPacket::Encode());
+    std::vector<OwnerChannel> channels;
+    EXPECT_FALSE(ReadChannelList(Receive().Bytes, channels));
+    return channels;
+  }
+
+  UDPSocket peer_;
+};
+
+TEST_F(UdpTest, BindingPassesOverTakenPortsAndNeverTakesTheLast) {
+  const uint16_t taken = peer_.GetPort();
+  UDPSocket socket;
+  EXPECT_EQ(socket.Bind({taken, static_cast<uint16_t>(taken + 1)}), 0);
+  EXPECT_EQ(socket.GetHandle(), -1);
+  EXPECT_GT(socket.Bind({taken, 65535}), taken);
+}
+
+TEST_F(UdpTest, AGateSendsWhatItsOwnReceiverWouldWrite) {
+  ASSERT_EQ(TuneChannel("gate", GateConfig(peer_.GetPort(), nullptr, "> ", true)),
+            LOGGING_RC_NOERROR);
+  for (const char* name : {"net", "other", "debugger"}) {
+    TuneChannel(name, NullConfig());
+    Logger().RedirectChannel(name, "gate");
+  }
+  const UDPSocket::Datagram request = Receive();
+  EXPECT_EQ(request.Bytes, "GpSg\x08\0\0\0"sv);
+  UDPSocket stranger;
+  stranger.Bind({});
+  stranger.SendTo(request.Sender, ListOf("other", kDebug));
+  peer_.SendTo(request.Sender, ListOf("net", kWarning));
+
+  Log(LOG_TAG, kInformation, Channel("net"), "too low");
+  Log(LOG_TAG, kWarning, Channel("other"), "not there");
+  Log(LOG_TAG, kWarning, Channel("net#hive"), "sent");
+  Say("debugger", "to the default");
+  EXPECT_EQ(ReceiveEvent(), "net:> sent");
+  EXPECT_EQ(ReceiveEvent(), ":> to the default");
+  EXPECT_TRUE(Logging_CheckLevel("their default", kInformation));
+  EXPECT_FALSE(Logging_CheckLevel("their default", kDebug));
+}
+
+TEST_F(UdpTest, AGateWithoutAListSendsEverything) {
+  TuneChannel("gate", GateConfig(peer_.GetPort(), nullptr, nullptr, true));
+  peer_.SendTo(Receive().Sender, "no list");
+  Log(LOG_TAG, kDebug, Channel("gate"), "sent");
+  EXPECT_EQ(ReceiveEvent(), "gate:sent");
+}
+
+TEST_F(UdpTest, AGateToTheOwnReceiverDoesNotLoop) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.Listener = true});
+  TuneChannel("gate", GateConfig(Receiver().Port, nullptr, nullptr, true));
+  Say("gate", "once");
+  AskForChannels();
+  AskForChannels();
+  EXPECT_EQ(Logger().GetUsageCount("gate"), 1U);
+  EXPECT_EQ(Logger().GetAccessMap().at("gate"), 2U);
+}
+
+TEST_F(UdpTest, TheReceiverOutlastsRubbishAndDeliversPacketsThatArriveTogether) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.Listener = true});
+  FileConfig file = BareFile("received.log");
+  file.Flags = OF_TIMESTAMP | OF_TID | OF_SIGNATURE;
+  TuneChannel("received", file);
+  Logging_SetDefaultChannel("received");
+
+  std::mt19937 random(1);
+  for (int i = 0; i < 10000; ++i) {
+    std::string datagram =
+        i % 2 ? EventPacket("text", "nowhere at all") : std::string(random() % 500, 'x');
+    // Never the magic of a request, and never the name of the channel.
+    const size_t damaged = i % 2 ? 36 : datagram.size();
+    for (size_t n = 0; n < (i % 2 ? 2 : damaged); ++n)
+      datagram[random() % damaged] = static_cast<char>(random());
+    peer_.SendTo(Receiver(), datagram);
+    if (i % 20 == 0) AskForChannels();
+  }
+  std::string empty_event = EventPacket("", "");
+  empty_event[4] = 0;
+  for (const std::string& datagram : {""s, "GpSg\0\0\0\0"s, empty_event})
+    peer_.SendTo(Receiver(), datagram);
+  peer_.SendTo(Receiver(), "junk" + EventPacket("one", "received") + EventPacket("two", ""));
+
+  const std::vector<OwnerChannel> channels = AskForChannels();
+  ASSERT_EQ(channels.size(), 1U);
+  EXPECT_TRUE(channels[0].Name == "received" && channels[0].IsDefault);
+  EXPECT_EQ(Read("received.log"),
+            "2024-03-05 14:07:09:042 77 W00010002: one\n"
+            "2024-03-05 14:07:09:042 77 W00010002: two\n");
+  const std::clock_t before = std::clock();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);
+}
+
+TEST_F(UdpTest, OnlyTheProcessItselfCanEndItsWorker) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.Listener = true});
+  // The system socket is one of this process's own; no other process gets a datagram.
+  int sent = 0;
+  for (int fd = 0; fd < 100; ++fd) {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    if (getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size) != 0) continue;
+    if (address.sin_family != AF_INET || fd == peer_.GetHandle()) continue;
+    sent += peer_.SendTo(UdpAddress::Loopback(ntohs(address.sin_port)), "exit\0"sv);
+  }
+  EXPECT_GE(sent, 3);
+  for (int i = 0; i < 3; ++i) AskForChannels();
+}
+
+}  // namespace
+}  // namespace Logging::Testing
