@@ -22,8 +22,8 @@ void FileBackend::HandleEvent(LogEvent& event) {
   if (IsDueForRotation()) Rotate();
 }
 
-bool FileBackend::IsDueForRotation() const {
-  if (Config.MaxSize != kNoLimit && file_.GetSize() > Config.MaxSize) return true;
+bool FileBackend::IsDueForRotation() {
+  if (Config.MaxSize != kNoLimit && file_.IsLargerThan(Config.MaxSize)) return true;
   return Config.OneDay && !IsToday(file_.GetLastWriteTime());
 }
 

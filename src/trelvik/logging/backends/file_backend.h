@@ -25,7 +25,7 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   std::vector<Property> BuildPropertyArray() override;
 
   std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
-  bool IsDueForRotation() const;
+  bool IsDueForRotation();
   void Rotate();
 
   const std::string home_dir_;

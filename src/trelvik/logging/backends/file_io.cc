@@ -24,6 +24,7 @@ using Platform::UniqueFd;
 constexpr int kSafeFlags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY;
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr size_t kMaxLineLength = 4095;
+constexpr int64_t kMeasuringInterval = 4096;
 
 bool IsSymlink(const std::string& path) {
   struct stat status {};
@@ -58,6 +59,10 @@ bool StillNames(const std::string& path, int fd) {
   return lstat(path.c_str(), &named) == 0 && fstat(fd, &opened) == 0 &&
          named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
+
+// A device cannot be truncated, and truncating an empty file makes some file systems write it out
+// when it is closed, at every rotation.
+bool MakeEmpty(int fd) { return lseek(fd, 0, SEEK_END) <= 0 || ftruncate(fd, 0) == 0; }
 
 std::string ReadAll(int fd) {
   std::string content;
@@ -104,10 +109,11 @@ FileIo::Attempt FileIo::TryOpen(bool append) {
     errno = EWOULDBLOCK;
     return Attempt::kLockFailed;
   }
-  // Only now is it sure that this is nobody's live log. A device has nothing to empty.
-  if (!append && ftruncate(file.Get(), 0) != 0 && errno != EINVAL) return Attempt::kOpenFailed;
+  // Only now is it sure that this is nobody's live log.
+  if (!append && !MakeEmpty(file.Get())) return Attempt::kOpenFailed;
   last_write_time_ = GetLastWriteTime(file.Get());
   file_ = std::move(file);
+  written_since_measuring_ = kMeasuringInterval;
   return Attempt::kLocked;
 }
 
@@ -125,6 +131,7 @@ bool FileIo::Write(std::string_view bytes) {
     const ssize_t count = write(file_.Get(), bytes.data(), bytes.size());
     if (count > 0) {
       bytes.remove_prefix(count);
+      written_since_measuring_ += count;
     } else if (count == 0 || errno != EINTR) {
       PanicMessage("FileIo(%s): write() failed: %i", path_.c_str(), count == 0 ? EIO : errno);
       return false;
@@ -134,6 +141,14 @@ bool FileIo::Write(std::string_view bytes) {
 }
 
 int64_t FileIo::GetSize() const { return lseek(file_.Get(), 0, SEEK_END); }
+
+bool FileIo::IsLargerThan(int64_t limit) {
+  const int64_t expected_size = measured_size_ + written_since_measuring_;
+  if (expected_size <= limit && written_since_measuring_ < kMeasuringInterval) return false;
+  measured_size_ = GetSize();
+  written_since_measuring_ = 0;
+  return measured_size_ > limit;
+}
 
 LoggingResult FileIo::Read(const std::string& path, int lines, std::string& text) {
   text.clear();

@@ -38,6 +38,9 @@ class FileIo : Common::NonCopyable {
   bool Write(std::string_view bytes);
   // The file's size now; negative, with errno set, when it has none.
   int64_t GetSize() const;
+  // Cheaper after every line than GetSize. Only what strangers append, ignoring the lock, may be
+  // noticed a few kilobytes late.
+  bool IsLargerThan(int64_t limit);
 
   // The last `lines` + 1 lines of a file, or all for a count below 1. A line above 4095 bytes
   // counts as several.
@@ -61,6 +64,8 @@ class FileIo : Common::NonCopyable {
   Platform::UniqueFd file_;
   std::string path_;
   std::time_t last_write_time_ = 0;
+  int64_t measured_size_ = 0;
+  int64_t written_since_measuring_ = 0;
 };
 
 // The path of a configured file or folder name: placeholders replaced, and below `home` unless it

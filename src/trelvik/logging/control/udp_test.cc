@@ -26,6 +26,17 @@ std::string EventPacket(std::string_view text, const char* channel) {
       .Encode();
 }
 
+std::string RandomBytes(size_t count, std::mt19937& random) {
+  std::string bytes(count, '\0');
+  for (char& byte : bytes) byte = static_cast<char>(random());
+  return bytes;
+}
+
+// It keeps its magic and its channel offset: it becomes no request, and reaches no channel.
+std::string DamagedEvent(std::mt19937& random) {
+  return EventPacket("text", "nowhere").replace(4 + random() % 31, 2, RandomBytes(2, random));
+}
+
 std::string ListOf(const std::string& name, int level) {
   NullConfig config;
   config.Level = level;
@@ -126,13 +137,7 @@ TEST_F(UdpTest, TheReceiverOutlastsRubbishAndDeliversPacketsThatArriveTogether) 
 
   std::mt19937 random(1);
   for (int i = 0; i < 10000; ++i) {
-    std::string datagram =
-        i % 2 ? EventPacket("text", "nowhere at all") : std::string(random() % 500, 'x');
-    // Never the magic of a request, and never the name of the channel.
-    const size_t damaged = i % 2 ? 36 : datagram.size();
-    for (size_t n = 0; n < (i % 2 ? 2 : damaged); ++n)
-      datagram[random() % damaged] = static_cast<char>(random());
-    peer_.SendTo(Receiver(), datagram);
+    peer_.SendTo(Receiver(), i % 2 ? RandomBytes(random() % 500, random) : DamagedEvent(random));
     if (i % 20 == 0) AskForChannels();
   }
   std::string empty_event = EventPacket("", "");

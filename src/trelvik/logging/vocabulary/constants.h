@@ -19,8 +19,8 @@ enum LoggingResult : uint32_t {
   LOGGING_RC_READ_ONLY = 11,
 };
 
-// Output flags: what a channel puts into its lines.
 enum : uint32_t {
+  // Output flags: what a channel puts into its lines.
   OF_NATIVE_EOL = 0x4,      // The host's end of line, which is the same line feed as without it.
   OF_DEBUG = 0x8,           // A log scope also writes its own diagnostics.
   OF_TIMESTAMP = 0x10,      // Date and time.
@@ -35,10 +35,8 @@ enum : uint32_t {
   OF_PNAME = 0x2000,        // Process name.
   OF_TZD = 0x100000,        // Time-zone designator.
   OF_NOSTDERR = 0x200000,   // The console writes everything to standard output.
-};
 
-// Back-end flags. They share one word with the output flags, but only a back end sets them.
-enum : uint32_t {
+  // Back-end flags, which only a back end sets.
   BF_ESCAPES = 0x1,             // Colour sequences stay in the message.
   BF_PREFIX_RESOLVED = 0x4000,  // The message prefix is the same for every event.
   BF_SERIALIZE = 0x8000,        // Events are handled under the back end's lock.
