@@ -1,7 +1,7 @@
 #include "trelvik/logging/manager/channel_map.h"
 
 #include <algorithm>
-#include <utility>
+#include <array>
 
 #include "trelvik/logging/manager/selector.h"
 #include "trelvik/logging/manager/self_trace.h"
@@ -10,7 +10,7 @@ namespace Logging {
 namespace {
 
 // False when it was there already.
-bool MarkVisited(const Backend* backend, std::vector<const Backend*>& visited) {
+bool MarkVisited(const Backend* backend, std::pmr::vector<const Backend*>& visited) {
   if (std::ranges::count(visited, backend) > 0) return false;
   visited.push_back(backend);
   return true;
@@ -71,7 +71,10 @@ bool ChannelMap::Validate(std::string_view name, Visited& visited) const {
 }
 
 void ChannelMap::DeliverEvent(ChannelName name, LogEvent& event) {
-  Visited visited;
+  // Room for the usual few channels without an allocation.
+  std::array<const Backend*, 16> room;
+  std::pmr::monotonic_buffer_resource memory(room.data(), sizeof room);
+  Visited visited(&memory);
   if (!name.IsSelector()) return Deliver(Normalize(name), event, visited);
   for (const std::string& selected : QueryChannels(name)) Deliver(selected, event, visited);
 }

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <memory_resource>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -53,7 +54,7 @@ class ChannelMap {
   AccessStatistics& Statistics() { return statistics_; }
 
  private:
-  using Visited = std::vector<const Backend*>;
+  using Visited = std::pmr::vector<const Backend*>;
 
   bool Validate(std::string_view name, Visited& visited) const;
   void Deliver(std::string_view name, LogEvent& event, Visited& visited);

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "tests/support/command.h"
-#include "trelvik/core/module_path.h"
+#include "trelvik/core/host/module_path.h"
 #include "trelvik/core/text/utf8.h"
 
 namespace Logging::Testing {
