@@ -41,12 +41,4 @@ BackgroundCall::BackgroundCall(std::function<void()> call)
   AwaitAsleep(kernel_id_);
 }
 
-ScopedStackLimit::ScopedStackLimit(rlim_t bytes) {
-  getrlimit(RLIMIT_STACK, &previous_);
-  const rlimit limit{bytes, previous_.rlim_max};
-  in_force_ = setrlimit(RLIMIT_STACK, &limit) == 0;
-}
-
-ScopedStackLimit::~ScopedStackLimit() { setrlimit(RLIMIT_STACK, &previous_); }
-
 }  // namespace Common::Testing

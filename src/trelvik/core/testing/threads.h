@@ -32,14 +32,19 @@ class BackgroundCall {
   std::jthread thread_;
 };
 
-// Changes the soft limit of the stack, which is the stack size of each new Common::Thread.
+// Changes the soft limit of the stack, which is the stack size of each new Common::Thread. The
+// tests of any room may use it.
 class ScopedStackLimit : NonCopyable {
  public:
   // No address space has room for such a stack, so no thread can be created.
   static constexpr rlim_t kNoThreads = rlim_t{1} << 60;
 
-  explicit ScopedStackLimit(rlim_t bytes);
-  ~ScopedStackLimit();
+  explicit ScopedStackLimit(rlim_t bytes) {
+    getrlimit(RLIMIT_STACK, &previous_);
+    const rlimit limit{bytes, previous_.rlim_max};
+    in_force_ = setrlimit(RLIMIT_STACK, &limit) == 0;
+  }
+  ~ScopedStackLimit() { setrlimit(RLIMIT_STACK, &previous_); }
 
   // False when the hard limit forbids it.
   bool IsInForce() const { return in_force_; }
