@@ -1,5 +1,6 @@
 #include "trelvik/network/sockets/address.h"
 
+#include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <sys/un.h>
@@ -10,6 +11,7 @@
 #include <string_view>
 
 #include "trelvik/core/text/string.h"
+#include "trelvik/network/sockets/netbios_name.h"
 
 namespace {
 
@@ -68,6 +70,17 @@ std::vector<Socket::Address> AskResolver(const std::string& host, uint32_t port,
   return addresses;
 }
 
+std::vector<Socket::Address> AskNetbios(const std::string& host, uint16_t port) {
+  const std::optional<std::string> text = LinuxEx::ResolveNetbiosName(host);
+  if (!text) return {};
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(port);
+  address.sin_addr.s_addr = inet_addr(text->c_str());
+  if (address.sin_addr.s_addr == INADDR_NONE) return {};
+  return {MakeAddress(&address, sizeof address)};
+}
+
 }  // namespace
 
 uint16_t Socket::Address::GetPort() const {
@@ -90,10 +103,12 @@ std::string Socket::Address::ToString(bool want_name) const {
 }
 
 std::vector<Socket::Address> ResolveAddress(const std::string& host, uint32_t port,
-                                            const AddressHints& hints) {
+                                            const AddressHints& hints, NameFallback fallback) {
   if (host.empty()) return {};
   if (hints.Family == AF_UNIX) return {LocalAddress(host)};
   // The resolver would keep the low 16 bits, and so name another port.
   if (port > std::numeric_limits<uint16_t>::max()) return {};
-  return AskResolver(host, port, hints);
+  std::vector<Socket::Address> addresses = AskResolver(host, port, hints);
+  if (!addresses.empty() || fallback == NameFallback::None) return addresses;
+  return AskNetbios(host, static_cast<uint16_t>(port));
 }

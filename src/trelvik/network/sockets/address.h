@@ -30,7 +30,12 @@ struct AddressHints {
   int Protocol = 0;
 };
 
+// What becomes of a name that the resolver does not know: the local network is asked for it as a
+// NetBIOS name, which gives one IPv4 address at most, or it stays unknown.
+enum class NameFallback { Netbios, None };
+
 // The addresses of `host` with `port`, in the resolver's order. None for an empty or unknown name
 // and for a number that is no port. Blocks while the resolver works.
 std::vector<Socket::Address> ResolveAddress(const std::string& host, uint32_t port,
-                                            const AddressHints& hints = {});
+                                            const AddressHints& hints = {},
+                                            NameFallback fallback = NameFallback::Netbios);
