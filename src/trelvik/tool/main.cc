@@ -7,6 +7,7 @@
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/time/iso_time_format.h"
 #include "trelvik/logging/log.h"
+#include "trelvik/tool/console/standard_streams.h"
 #include "trelvik/tool/console/tool_logging.h"
 #include "trelvik/tool/failure_report.h"
 #include "trelvik/tool/options.h"
@@ -61,6 +62,7 @@ ExitStatus RunWithLogging(const Options& options) {
 }
 
 ExitStatus Main(int argc, char** argv) {
+  ReserveStandardStreams();
   Options options;
   try {
     options = ParseOptions(argc, argv);

@@ -72,8 +72,9 @@ std::unique_ptr<Network::CertificateObject> GetCertificateObjectFromPath(StringV
 }  // namespace
 
 std::unique_ptr<Network::CertificateObject> GetCertificateObjectLocal(StringView mode) {
-  if (mode == kLocalCertificateMode)
+  if (mode == kLocalCertificateMode) {
     return GetCertificateObjectFromPath(GetCertificateFromRegistry());
+  }
   Log(LOG_TAG, Logging::kInformation, "Using certificate %s", Common::ConvertToUtf8(mode).c_str());
   return GetCertificateObjectFromPath(mode);
 }

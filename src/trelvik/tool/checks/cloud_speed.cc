@@ -52,6 +52,7 @@ class ProgressLine {
 
   void Transferred() { Print(".", true); }
   void Flushed() { Print(":\n", false); }
+  void End() { Print("\n", false); }
 
  private:
   void Print(const char* mark, bool leaves_open) {
@@ -77,8 +78,9 @@ class SpeedTest {
     if (written.HasSpeed()) {
       Log(LOG_TAG, kInformation, "Average write speed: %s/s", written.Speed().c_str());
     }
-    if (read.HasSpeed())
+    if (read.HasSpeed()) {
       Log(LOG_TAG, kInformation, "Average read speed: %s/s", read.Speed().c_str());
+    }
   }
 
  private:
@@ -137,7 +139,9 @@ class SpeedTest {
       progress.Transferred();
       read += chunk;
     }
-    return {read, Since(start)};
+    const Transfer transfer{read, Since(start)};
+    progress.End();
+    return transfer;
   }
 
   std::unique_ptr<rio_file> file_;
@@ -186,6 +190,18 @@ int64_t ReportSpace(rio_dir& root) {
   return free;
 }
 
+void ReportLowSpace(int64_t free) {
+  Log(LOG_TAG, Logging::kWarning,
+      "Speed test is skipped. Free space on storage is low ( %s). Please free up space. We need at "
+      "least %s",
+      FileSizeToString(free).c_str(), FileSizeToString(kSmallestTest).c_str());
+  // Who has that much already would be left puzzled.
+  if (free >= kSmallestTest) {
+    Warn(LOG_TAG,
+         Core::FormatString(TEXT_TOOL_TEST_TAKES_HALF, FileSizeToString(2 * kSmallestTest)));
+  }
+}
+
 std::unique_ptr<rio_file> CreateTestFile(rio_dir& dir) {
   Log(LOG_TAG, kInformation, "Create temporary file on cloud storage...");
   auto file = dir.Create(Common::Widen(kTestFile), lock_mode::whole_file, nullptr);
@@ -204,10 +220,7 @@ void TestCloudSpeed(rio_dir& root, const SpeedTestClock& now) {
   const int64_t free = ReportSpace(root);
   const int64_t size = std::min(free / 2, kLargestTest);
   if (size < kSmallestTest) {
-    Log(LOG_TAG, Logging::kWarning,
-        "Speed test is skipped. Free space on storage is low ( %s). Please free up space. We need "
-        "at least %s",
-        FileSizeToString(free).c_str(), FileSizeToString(kSmallestTest).c_str());
+    ReportLowSpace(free);
     return;
   }
 

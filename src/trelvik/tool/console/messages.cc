@@ -13,8 +13,9 @@ std::array<std::string, 5> Frame(std::string_view text) {
 void PrintTroubleShoot(std::string_view text) {
   constexpr size_t kShortestHint = 5;
   if (text.size() < kShortestHint) return;
-  for (const std::string& line : Frame(text))
+  for (const std::string& line : Frame(text)) {
     Log(LOG_TAG, Logging::kInformation, "%s", line.c_str());
+  }
 }
 
 void Warn(_log_line_tag tag, Common::StringView text) {
