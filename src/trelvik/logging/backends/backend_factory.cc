@@ -2,9 +2,13 @@
 
 #include "trelvik/logging/backends/console_backend.h"
 #include "trelvik/logging/backends/file_backend.h"
+#include "trelvik/logging/backends/file_folder_backend.h"
+#include "trelvik/logging/backends/shared_file_backend.h"
 #include "trelvik/logging/backends/simple_backends.h"
 #include "trelvik/logging/control/gate_backend.h"
 #include "trelvik/logging/host/paths.h"
+#include "trelvik/logging/log_scope/gz_compressor.h"
+#include "trelvik/logging/log_scope/log_scope_backend.h"
 
 namespace Logging {
 
@@ -24,13 +28,15 @@ std::shared_ptr<Backend> CreateBackend(ChannelType type, const BackendSettings& 
     case ChannelType::kGate:
       return std::make_shared<GateBackend>(settings.Ports);
     case ChannelType::kLogScope:
+      return std::make_shared<LogScopeBackend>(home_dir);
     case ChannelType::kFileFolder:
+      return std::make_shared<FileFolderBackend>(home_dir);
     case ChannelType::kSharedFile:
-      break;
+      return std::make_shared<SharedFileBackend>(home_dir);
   }
   return nullptr;
 }
 
-void ShutdownBackends() {}
+void ShutdownBackends() { GzCompressor::Shutdown(); }
 
 }  // namespace Logging

@@ -19,12 +19,7 @@ void FileBackend::HandleEvent(LogEvent& event) {
   if (!file_.IsOpen() && !file_.Open(GetPathName(), Config.Append)) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
-  if (IsDueForRotation()) Rotate();
-}
-
-bool FileBackend::IsDueForRotation() {
-  if (Config.MaxSize != kNoLimit && file_.IsLargerThan(Config.MaxSize)) return true;
-  return Config.OneDay && !IsToday(file_.GetLastWriteTime());
+  if (IsDueForRotation(file_, Config.MaxSize, Config.OneDay)) Rotate();
 }
 
 void FileBackend::Rotate() {
@@ -56,6 +51,11 @@ LoggingResult FileBackend::GetProperty(std::string_view name, std::string& value
 LoggingResult FileBackend::ReadLog(int lines, std::string& text, int index) {
   const bool exists = static_cast<uint32_t>(index) < kFileGenerations;
   return FileIo::Read(exists ? GetPathName() : "", lines, text);
+}
+
+bool IsDueForRotation(FileIo& file, uint32_t max_size, bool one_day) {
+  if (max_size != kNoLimit && file.IsLargerThan(max_size)) return true;
+  return one_day && !IsToday(file.GetLastWriteTime());
 }
 
 bool MoveToOlderGeneration(const std::string& path, const char* backend) {

@@ -25,7 +25,6 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   std::vector<Property> BuildPropertyArray() override;
 
   std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
-  bool IsDueForRotation();
   void Rotate();
 
   const std::string home_dir_;
@@ -36,6 +35,9 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
 // A file and its one older generation.
 inline constexpr uint32_t kFileGenerations = 2;
 inline constexpr char kOlderGenerationSuffix[] = ".bak";
+
+// Whether an open file has outgrown its limit or, with `one_day`, was found to be of another day.
+bool IsDueForRotation(FileIo& file, uint32_t max_size, bool one_day);
 
 // Renames a file to its older generation, whose former self is removed. Failures are panic messages
 // in the name of `backend`. False when the file is still in its place.

@@ -53,13 +53,6 @@ bool ReplaceByFolder(const std::string& link) {
   return false;
 }
 
-bool StillNames(const std::string& path, int fd) {
-  struct stat named {};
-  struct stat opened {};
-  return lstat(path.c_str(), &named) == 0 && fstat(fd, &opened) == 0 &&
-         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
-}
-
 // A device cannot be truncated, and truncating an empty file makes some file systems write it out
 // when it is closed, at every rotation.
 bool MakeEmpty(int fd) { return lseek(fd, 0, SEEK_END) <= 0 || ftruncate(fd, 0) == 0; }
@@ -127,17 +120,12 @@ void FileIo::Close() {
 
 bool FileIo::Write(std::string_view bytes) {
   SAFE_ASSERT(IsOpen());
-  while (!bytes.empty()) {
-    const ssize_t count = write(file_.Get(), bytes.data(), bytes.size());
-    if (count > 0) {
-      bytes.remove_prefix(count);
-      written_since_measuring_ += count;
-    } else if (count == 0 || errno != EINTR) {
-      PanicMessage("FileIo(%s): write() failed: %i", path_.c_str(), count == 0 ? EIO : errno);
-      return false;
-    }
-  }
-  return true;
+  written_since_measuring_ += std::ssize(bytes);
+  const WriteResult result = WriteAll(file_.Get(), bytes);
+  if (result == WriteResult::kDone) return true;
+  PanicMessage("FileIo(%s): write() failed: %i", path_.c_str(),
+               result == WriteResult::kStalled ? EIO : errno);
+  return false;
 }
 
 int64_t FileIo::GetSize() const { return lseek(file_.Get(), 0, SEEK_END); }
@@ -186,6 +174,23 @@ std::time_t FileIo::GetLastWriteTime(int fd) {
   if (fstat(fd, &status) == 0) return status.st_mtime;
   PanicMessage("fstat() failed: %i", errno);
   return std::time(nullptr);
+}
+
+bool FileIo::StillNames(const std::string& path, int fd) {
+  struct stat named {};
+  struct stat opened {};
+  return lstat(path.c_str(), &named) == 0 && fstat(fd, &opened) == 0 &&
+         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
+FileIo::WriteResult FileIo::WriteAll(int fd, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t count = write(fd, bytes.data(), bytes.size());
+    if (count == 0) return WriteResult::kStalled;
+    if (count < 0 && errno != EINTR) return WriteResult::kFailed;
+    if (count > 0) bytes.remove_prefix(count);
+  }
+  return WriteResult::kDone;
 }
 
 std::string ResolveLogPath(const std::string& home, std::string_view name_template) {

@@ -30,6 +30,8 @@ class FileIo : Common::NonCopyable {
   void Close();
 
   bool IsOpen() const { return static_cast<bool>(file_); }
+  // Open, and neither renamed nor deleted since.
+  bool IsInPlace() const { return IsOpen() && StillNames(path_, file_.Get()); }
   int GetHandle() const { return file_.Get(); }
   // The modification time that the file had when it was last opened.
   std::time_t GetLastWriteTime() const { return last_write_time_; }
@@ -55,6 +57,16 @@ class FileIo : Common::NonCopyable {
   static Platform::UniqueFd DupHandle(int fd, const char* name);
   // The current time when the file does not tell.
   static std::time_t GetLastWriteTime(int fd);
+  // Whether the path leads to the open file.
+  static bool StillNames(const std::string& path, int fd);
+
+  enum class WriteResult {
+    kDone,
+    kFailed,   // errno tells why.
+    kStalled,  // The file took nothing, and gave no reason.
+  };
+  // Continues short writes, and reports nothing.
+  static WriteResult WriteAll(int fd, std::string_view bytes);
 
  private:
   enum class Attempt { kLocked, kOpenFailed, kLockFailed };

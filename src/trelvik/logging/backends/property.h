@@ -26,6 +26,17 @@ struct Property {
             }};
   }
 
+  // The same for a number that `accept` is told first, and may refuse with a result of its own.
+  static Property Writable(const char* name, uint32_t& field,
+                           const std::function<LoggingResult(uint32_t)>& accept) {
+    Property property = Writable(name, field);
+    property.Set = [accept, store = property.Set](int64_t number) {
+      const LoggingResult refusal = accept(static_cast<uint32_t>(number));
+      return refusal ? refusal : store(number);
+    };
+    return property;
+  }
+
   // Shows a number, a bool or a string.
   template <class Field>
   static Property ReadOnly(const char* name, const Field& field) {

@@ -73,8 +73,9 @@ inline constexpr uint32_t kStandardFlags =
 // As a maximum size, number of files or age.
 inline constexpr uint32_t kNoLimit = 0xFFFFFFFF;
 
-// Two results that have no name in the control protocol and appear there as their number.
+// Results that have no name in the control protocol and appear there as their number.
 inline constexpr LoggingResult kResultBadRecord{12};
 inline constexpr LoggingResult kResultNoReadableLog{12};
+inline constexpr LoggingResult kResultNoWriter{13};
 
 }  // namespace Logging

@@ -1,0 +1,111 @@
+#include "trelvik/logging/backends/file_folder_backend.h"
+
+#include <sys/stat.h>
+
+#include "trelvik/core/text/string.h"
+#include "trelvik/logging/host/local_time.h"
+#include "trelvik/logging/host/paths.h"
+#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/vocabulary/name_template.h"
+
+namespace Logging {
+namespace {
+
+constexpr char kCtimeFormat[] = "%a %b %e %H:%M:%S %Y";
+
+bool IsFull(const std::string& path, uint32_t max_size) {
+  struct stat status {};
+  return max_size != kNoLimit && stat(path.c_str(), &status) == 0 && status.st_size >= max_size;
+}
+
+// A setting of which the retention thread has a copy.
+Property RetentionSetting(const char* name, uint32_t& field, std::atomic<uint32_t>& copy) {
+  return Property::Writable(name, field, [&copy](uint32_t value) {
+    copy = value;
+    return LOGGING_RC_NOERROR;
+  });
+}
+
+}  // namespace
+
+LoggingResult FileFolderBackend::ApplyConfig(const char*) {
+  StopChannel();
+  if (!Config.Enabled) return LOGGING_RC_NOERROR;
+  if (Config.Folder.empty()) return LOGGING_RC_INVALID_PARAM;
+  // The file first, or the first scan could delete it for the age that it had.
+  if (!Config.File.empty()) OpenTheOneFile();
+  retention_.Start(home_dir_, Config);
+  return LOGGING_RC_NOERROR;
+}
+
+void FileFolderBackend::StopChannel() {
+  retention_.Stop();
+  file_.Close();
+}
+
+void FileFolderBackend::HandleEvent(LogEvent& event) {
+  const bool one_file = !Config.File.empty();
+  if (!(one_file ? OpenTheOneFile() : OpenHiveFile(event.GetHive()))) return;
+  event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
+  file_.Write(line_);
+  if (!one_file) file_.Close();
+}
+
+bool FileFolderBackend::OpenTheOneFile() {
+  // Retention deletes this file too, when it has been idle for long enough.
+  if (file_.IsInPlace()) return true;
+  file_.Close();
+  return file_.Open(GetPathName(), /*append=*/false);
+}
+
+bool FileFolderBackend::OpenHiveFile(std::string_view hive) {
+  if (hive.empty()) return false;
+  // Hives also come in packets, and must not lead out of the folder.
+  if (hive.find('/') != std::string_view::npos) {
+    PanicMessage("FileFolderBackend(%s): invalid hive name %s", Config.Folder.c_str(),
+                 std::string(hive).c_str());
+    return false;
+  }
+  std::string path = GetFolder() + Config.Prefix + std::string(hive);
+  if (!Config.Extension.empty()) path += '.' + Config.Extension;
+  return file_.Open(path, /*append=*/!IsFull(path, Config.MaxSize));
+}
+
+std::string FileFolderBackend::GetFolder() const {
+  return JoinPaths(ResolveLogPath(home_dir_, Config.Folder), "");
+}
+
+std::string FileFolderBackend::GetPathName() const {
+  return GetFolder() + ProcessTemplate(Config.File);
+}
+
+std::vector<Property> FileFolderBackend::BuildPropertyArray() {
+  return {Property::Computed("active", [this] { return file_.IsOpen(); }),
+          Property::Computed("file", [this] { return GetPathName(); }),
+          Property::Writable("maxSize", Config.MaxSize),
+          RetentionSetting("maxFiles", Config.MaxFiles, retention_.MaxFiles),
+          RetentionSetting("maxAge", Config.MaxAge, retention_.MaxAge),
+          RetentionSetting("scanPeriod", Config.ScanPeriod, retention_.ScanPeriod),
+          Property::ReadOnly("folder", Config.Folder),
+          Property::ReadOnly("prefix", Config.Prefix),
+          Property::ReadOnly("extension", Config.Extension),
+          Property::Computed("homeDir", [this] { return GetFolder(); }),
+          Property::Computed("count", [this] { return retention_.GetFileCount(); }),
+          Property::Computed("activity", [this] {
+            return FormatLocalTime(kCtimeFormat, retention_.GetLastScan());
+          })};
+}
+
+LoggingResult FileFolderBackend::ReadLog(int lines, std::string& text, int index) {
+  return FileIo::Read(index == 0 ? GetPathName() : "", lines, text);
+}
+
+LoggingResult FileFolderBackend::CreateSubchannel(const char* name, const char* parameter,
+                                                  std::string& subchannel) {
+  subchannel = Common::ViewOrEmpty(name);
+  subchannel += '#';
+  subchannel += Common::ViewOrEmpty(parameter);
+  return LOGGING_RC_NOERROR;
+}
+
+}  // namespace Logging

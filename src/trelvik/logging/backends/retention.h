@@ -1,0 +1,54 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <ctime>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "trelvik/core/threads/event.h"
+#include "trelvik/logging/host/enumerate_files.h"
+#include "trelvik/logging/vocabulary/channel_config.h"
+
+namespace Logging {
+
+// The thread that keeps the folder of a file-folder channel within its limits. Among the files with
+// the channel's prefix and extension it deletes those that are too old, then the oldest of too
+// many. It scans when it starts, and then at most 30 seconds after each period has run out.
+class Retention {
+ public:
+  ~Retention() { Stop(); }
+
+  // Takes over the limits and, if there are any, starts the thread, which must not be running.
+  void Start(const std::string& home_dir, const FileFolderConfig& config);
+  // Interrupts a scan and waits for the thread.
+  void Stop();
+
+  // How many files the last scan left, when there is a limit on that, and when it began.
+  uint32_t GetFileCount() const { return file_count_; }
+  std::time_t GetLastScan() const { return last_scan_; }
+
+  // As in the configuration; any thread may change them.
+  std::atomic<uint32_t> MaxFiles = kNoLimit;
+  std::atomic<uint32_t> MaxAge = kNoLimit;
+  std::atomic<uint32_t> ScanPeriod = 0;
+
+ private:
+  void WorkerFunc();
+  void ApplyRetentionRules();
+  bool RemoveIfTooOld(const FoundFile& file) const;
+  // Answers how many are left.
+  size_t RemoveOldestFiles(std::vector<FoundFile> files, uint32_t max_files) const;
+
+  std::string home_dir_;
+  std::string folder_;
+  std::string prefix_;
+  std::string extension_;
+  std::atomic<uint32_t> file_count_ = 0;
+  std::atomic<std::time_t> last_scan_ = 0;
+  Event stop_event_{/*manual_reset=*/true, /*signalled=*/false};
+  std::thread worker_;
+};
+
+}  // namespace Logging

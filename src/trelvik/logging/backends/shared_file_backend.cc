@@ -1,0 +1,53 @@
+#include "trelvik/logging/backends/shared_file_backend.h"
+
+#include <cstdio>
+
+#include "trelvik/logging/backends/file_backend.h"
+
+namespace Logging {
+
+LoggingResult SharedFileBackend::ApplyConfig(const char* channel) {
+  if (Config.File.empty()) Config.File = std::string(channel) + ".log";
+  return LOGGING_RC_NOERROR;
+}
+
+void SharedFileBackend::HandleEvent(LogEvent& event) {
+  event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
+  const std::string path = GetPathName(0);
+  FileIo file;
+  if (line_.empty() || !file.Open(path, /*append=*/true, Config.Timeout)) return;
+  file.Write(line_);
+  if (!IsDueForRotation(file, Config.MaxSize, Config.OneDay)) return;
+  // Under the lock, so that only one writer rotates. Once the file is renamed, the path may be
+  // another writer's new file.
+  if (!MoveToOlderGeneration(path, "SharedFileBackend")) std::remove(path.c_str());
+}
+
+std::string SharedFileBackend::GetPathName(uint32_t index) const {
+  if (index >= kFileGenerations) return {};
+  const std::string path = ResolveLogPath(home_dir_, Config.File);
+  return index == 0 ? path : path + kOlderGenerationSuffix;
+}
+
+std::vector<Property> SharedFileBackend::BuildPropertyArray() {
+  return {Property::Writable("maxSize", Config.MaxSize),
+          Property::Writable("timeout", Config.Timeout),
+          Property::ReadOnly("file", Config.File),
+          Property::ReadOnly("homeDir", home_dir_),
+          Property::ReadOnly("oneday", Config.OneDay),
+          Property::ReadOnly(PROP_NUM_LOG_FILES, kFileGenerations)};
+}
+
+LoggingResult SharedFileBackend::GetProperty(std::string_view name, std::string& value) {
+  const std::optional<uint32_t> index = LogFileIndex(name);
+  if (!index) return Backend::GetProperty(name, value);
+  if (*index >= kFileGenerations) return LOGGING_RC_NO_SUCH_PROPERTY;
+  value = GetPathName(*index);
+  return LOGGING_RC_NOERROR;
+}
+
+LoggingResult SharedFileBackend::ReadLog(int lines, std::string& text, int index) {
+  return FileIo::Read(GetPathName(index), lines, text);
+}
+
+}  // namespace Logging

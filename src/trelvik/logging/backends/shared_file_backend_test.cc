@@ -1,0 +1,90 @@
+#include "trelvik/logging/backends/shared_file_backend.h"
+
+#include <map>
+#include <sstream>
+
+#include "trelvik/logging/testing/log_files.h"
+
+namespace Logging::Testing {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SharedFileTest : public LogFilesTest {
+ protected:
+  SharedFileTest() { config_.File = folder_ / "shared.log"; }
+
+  SharedFileConfig config_;
+};
+
+TEST_F(SharedFileTest, FourProcessesLoseNoLineAcrossARotation) {
+  ASSERT_EQ(Shell(R"(for name in a b c d; do "$WRITER" shared $name 5000 100000 & done; wait)"), 0);
+
+  ASSERT_THAT(Files(), ElementsAre("shared.log", "shared.log.bak"));
+  std::istringstream text(Read("shared.log.bak") + Read("shared.log"));
+  std::map<char, int> counts;
+  for (std::string line; std::getline(text, line);) {
+    ASSERT_EQ(line, line.substr(0, 1) + ' ' + std::to_string(counts[line[0]]++));
+  }
+  EXPECT_EQ(counts, (std::map<char, int>{{'a', 5000}, {'b', 5000}, {'c', 5000}, {'d', 5000}}));
+}
+
+TEST_F(SharedFileTest, RotatesAfterTheLineThatPassesTheLimit) {
+  config_.MaxSize = 8;
+  Tune(config_);
+  for (const char* line : {"one", "two", "3"}) Write(line);
+  EXPECT_THAT(Files(), ElementsAre("shared.log.bak"));
+  Write("four");
+  EXPECT_EQ(Read("shared.log.bak"), "one\ntwo\n3\n");
+  EXPECT_EQ(Read("shared.log"), "four\n");
+}
+
+TEST_F(SharedFileTest, RotatesAFileOfAnotherDay) {
+  Put("shared.log", "old\n", std::chrono::hours(48));
+  config_.OneDay = true;
+  Tune(config_);
+  Write("first");
+  EXPECT_EQ(Read("shared.log.bak"), "old\nfirst\n");
+}
+
+TEST_F(SharedFileTest, WithoutTheLockItNeitherWritesNorRotates) {
+  config_.OneDay = true;
+  Tune(config_);
+  ASSERT_EQ(Set("timeout", "0"), LOGGING_RC_NOERROR);
+  FileIo other;
+  ASSERT_TRUE(other.Open(config_.File, /*append=*/true));
+  other.Write("theirs\n");
+
+  Write("lost");
+
+  EXPECT_THAT(Files(), ElementsAre("shared.log"));
+  EXPECT_EQ(Read("shared.log"), "theirs\n");
+  EXPECT_THAT(Panics(), HasSubstr("flock(LOCK_EX) failed"));
+}
+
+TEST_F(SharedFileTest, AFileThatCannotBeRenamedIsRemoved) {
+  ASSERT_EQ(Shell("mkdir -p shared.log.bak/in-the-way"), 0);
+  config_.MaxSize = 1;
+  Tune(config_);
+  Write("line");
+  EXPECT_THAT(Files(), ElementsAre("shared.log.bak"));
+  EXPECT_THAT(Panics(), HasSubstr("SharedFileBackend: unable to rename"));
+}
+
+TEST_F(SharedFileTest, NamesAndReadsBothGenerations) {
+  Put("trace.log.bak", "older\n");
+  SharedFileBackend backend(folder_.Path());
+  backend.SetConfig("trace", SharedFileConfig());
+
+  std::string text;
+  EXPECT_EQ(backend.GetProperty("log-file-1", text), LOGGING_RC_NOERROR);
+  EXPECT_EQ(text, folder_ / "trace.log.bak");
+  EXPECT_EQ(backend.GetProperty("log-file-2", text), LOGGING_RC_NO_SUCH_PROPERTY);
+  EXPECT_EQ(backend.ReadLog(0, text, 1), LOGGING_RC_NOERROR);
+  EXPECT_EQ(text, "older\n");
+  EXPECT_EQ(backend.ReadLog(0, text, 0), LOGGING_RC_NO_ACCESS);
+}
+
+}  // namespace
+}  // namespace Logging::Testing

@@ -1,0 +1,100 @@
+#include "trelvik/logging/log_scope/gz_compressor.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <utility>
+
+#include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/host/threads.h"
+#include "trelvik/logging/log_scope/gz_io.h"
+#include "trelvik/logging/manager/contain.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+namespace {
+
+using Platform::UniqueFd;
+
+// 0, or the reason of the failure.
+int WriteCompressedCopy(int source, const std::string& target) {
+  const UniqueFd copy = FileIo::OpenFile(target, O_WRONLY | O_CREAT | O_TRUNC);
+  if (!copy) return errno;
+  GzStream stream(FileIo::DupHandle(copy.Get(), target.c_str()), "wb");
+  if (!stream.IsOpen()) return ENOMEM;
+  char piece[4096];
+  while (const ssize_t count = read(source, piece, sizeof piece)) {
+    if (count < 0) return errno;
+    const std::string_view text(piece, count);
+    errno = EIO;  // zlib sets none for a failure of its own.
+    if (stream.Write(text) != text.size()) return errno;
+  }
+  if (const int failure = stream.Close()) return failure;
+  return fsync(copy.Get()) == 0 ? 0 : errno;
+}
+
+void Compress(const std::string& source, const std::string& target) {
+  const UniqueFd file = FileIo::OpenFile(source, O_RDONLY);
+  if (!file) return;
+  int failure = WriteCompressedCopy(file.Get(), target);
+  // The next process to write this set may have rotated it meanwhile.
+  if (failure == 0 && !FileIo::StillNames(source, file.Get())) failure = ENOENT;
+  if (failure == 0 && std::rename(target.c_str(), source.c_str()) != 0) failure = errno;
+  if (failure == 0) return;
+  unlink(target.c_str());
+  PanicMessage("GzCompressor: unable to compress %s. error %i", source.c_str(), failure);
+}
+
+}  // namespace
+
+GzCompressor& GzCompressor::Instance() {
+  // Never destroyed: it is shut down while the process exits.
+  static auto* const instance = new GzCompressor;
+  return *instance;
+}
+
+void GzCompressor::Schedule(std::string source, std::string target) {
+  GzCompressor& self = Instance();
+  std::unique_lock lock(self.queue_lock_);
+  if (self.stopping_) return;
+  self.queue_.push_back({std::move(source), std::move(target)});
+  if (self.queue_.size() > 1) return;
+
+  if (self.compressor_.joinable()) self.compressor_.join();
+  self.compressor_ = CreateChannelThread([&self] {
+    std::unique_lock own_lock(self.queue_lock_);
+    self.Drain(own_lock);
+  });
+  if (!self.compressor_.joinable()) self.Drain(lock);
+}
+
+void GzCompressor::Drain(std::unique_lock<std::mutex>& lock) {
+  while (!queue_.empty()) {
+    const Task& task = queue_.front();
+    lock.unlock();
+    Contain([&task] { Compress(task.Source, task.Target); });
+    lock.lock();
+    queue_.pop_front();
+    task_done_.notify_all();
+  }
+}
+
+void GzCompressor::WaitFor(const std::string& source) {
+  GzCompressor& self = Instance();
+  std::unique_lock lock(self.queue_lock_);
+  self.task_done_.wait(lock,
+                       [&] { return std::ranges::count(self.queue_, source, &Task::Source) == 0; });
+}
+
+void GzCompressor::Shutdown() {
+  GzCompressor& self = Instance();
+  std::unique_lock lock(self.queue_lock_);
+  self.stopping_ = true;
+  self.task_done_.wait(lock, [&] { return self.queue_.empty(); });
+  if (self.compressor_.joinable()) self.compressor_.join();
+}
+
+}  // namespace Logging

@@ -1,0 +1,208 @@
+#include "trelvik/logging/log_scope/gz_writer.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cinttypes>
+#include <system_error>
+#include <utility>
+
+#include "platform/open_file_lock.h"
+#include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/host/local_time.h"
+#include "trelvik/logging/log_scope/gz_integrity.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+namespace {
+
+constexpr size_t CHUNK_SIZE = 64 << 10;
+// Levels 1 and 9 would show in the header, where the search for members expects a zero.
+constexpr char kCompressionLevel[] = "w5";
+constexpr int64_t kHeaderAndTrailerSize = 18;
+
+constexpr char kRestoredBegin[] = "\n------ begin of restored log ------\n";
+constexpr char kRestoredEnd[] = "\n------ end of restored log ------\n";
+
+std::string ErrorText() { return std::generic_category().message(errno); }
+
+}  // namespace
+
+GzWriter::GzWriter(std::string home, LogScopeBackend& backend)
+    : LogWriter(std::move(home), backend), name_(GzWriter::GenerateName(0)) {}
+
+std::string GzWriter::GenerateName(uint32_t number) const {
+  return LogWriter::GenerateName(number) + kGzSuffix;
+}
+
+LoggingResult GzWriter::ReadLog(int lines, std::string& text, uint32_t number) {
+  const std::lock_guard lock(rotation_lock_);
+  return ReadGzLog(GetPathName(number), lines, text);
+}
+
+// Opening and closing
+
+void GzWriter::ApplyConfig() {
+  LogTraceAsync("process=%i LogScope %s", getpid(), name_.c_str());
+  StartIo();
+  if (file_) DarnHoles();
+}
+
+void GzWriter::StartIo() {
+  const std::string path = GetPathName(0);
+  file_ = FileIo::OpenFile(path, O_RDWR);
+  const bool is_new = !file_ && errno == ENOENT;
+  if (is_new) file_ = FileIo::OpenFile(path, O_RDWR | O_CREAT | O_SYNC);
+  if (!file_) {
+    PanicMessage(is_new ? "GzWriter(%s): failed to create log file: %s"
+                        : "gzWriter(%s): failed to open log: %s",
+                 name_.c_str(), ErrorText().c_str());
+    return;
+  }
+  if (!Lock()) return file_.Reset();
+  last_write_time_ = FileIo::GetLastWriteTime(file_.Get());
+  if (!(is_new || Verify()) || !BeginChunk()) Close();
+}
+
+bool GzWriter::Lock() {
+  const bool locked = Platform::LockOpenFile(file_.Get());
+  // The lock's last holder may have rotated the file away since we opened it.
+  if (locked && FileIo::StillNames(GetPathName(0), file_.Get())) return true;
+  PanicMessage("gzWriter(%s): flock() failed: %i", name_.c_str(), locked ? EAGAIN : errno);
+  return false;
+}
+
+bool GzWriter::Verify() {
+  const int64_t size = GetLogSize();
+  if (size < 0) return false;
+  LogTraceAsync("gzWriter(%s): Verifying size=%" PRId64, name_.c_str(), size);
+  backend_.DbgPrint("@@ size of file %08" PRIX64, size);
+  if (size <= kHeaderAndTrailerSize) {
+    LogTraceAsync("gzWriter(%s): size is too small", name_.c_str());
+    return Truncate(0);
+  }
+
+  ChainEnd chain;
+  try {
+    chain = FindLastValidChunk(file_.Get(), size, backend_);
+  } catch (const std::system_error& error) {
+    PanicMessage("gzWriter(%s): can't read tail of log - %s", name_.c_str(), error.what());
+    return false;
+  }
+  if (chain.End < size) {
+    backend_.DbgPrint("@@ truncate file to size %08" PRIX64, chain.End);
+    if (!Truncate(chain.End)) return false;
+  }
+  if (!chain.RestoredText.empty()) {
+    LogTraceAsync("gzWriter(%s): restored %zu bytes of damaged chunk", name_.c_str(),
+                  chain.RestoredText.size());
+    backend_.AppendString(kRestoredBegin + chain.RestoredText + kRestoredEnd);
+  } else if (chain.End > 0) {
+    LogTraceAsync("gzWriter(%s): last chunk is correct. offset=%" PRId64 " length=%" PRIu64 " ",
+                  name_.c_str(), chain.Offset, chain.Length);
+  }
+  return true;
+}
+
+void GzWriter::Close() {
+  if (!file_) return;
+  if (chunk_.IsOpen() && !CompleteChunk()) Truncate(chunk_start_);
+  // A child between fork and exec shares the lock, so closing alone might not end it.
+  if (!Platform::UnlockOpenFile(file_.Get())) {
+    PanicMessage("gzWriter(%s): funlock() failed: %i", name_.c_str(), errno);
+  }
+  if (close(file_.Release()) != 0) {
+    PanicMessage("gzWriter(%s): _close failed: %i", name_.c_str(), errno);
+  }
+}
+
+// Writing
+
+void GzWriter::Write(Batch& batch) {
+  if (IsOutdated(last_write_time_)) Flush();
+  while (!batch.Empty() && chunk_.IsOpen()) {
+    const std::string_view text = batch.GetNextChunk(CHUNK_SIZE - chunk_length_);
+    const size_t taken = chunk_.Write(text);
+    if (taken < text.size()) {
+      PanicMessage("gzWriter: gzwrite failed: nb=%zu rc=%zu", text.size(), taken);
+      CompleteChunk();
+      ReplaceDamagedChunk();
+      continue;
+    }
+    chunk_length_ += taken;
+    if (chunk_length_ >= CHUNK_SIZE) Flush();
+  }
+}
+
+void GzWriter::Flush() {
+  if (!file_) return StartIo();
+  if (chunk_length_ == 0) return;
+  // A member that is left half written would hide all later ones from every reader.
+  if (!CompleteChunk()) return ReplaceDamagedChunk();
+  if (IsRotationDue()) {
+    const std::lock_guard lock(rotation_lock_);
+    RotateLogs();
+    Close();
+    StartIo();
+  } else if (!BeginChunk()) {
+    Close();
+    StartIo();
+  }
+}
+
+bool GzWriter::IsRotationDue() const {
+  if (IsOutdated(last_write_time_)) {
+    LogTraceAsync("gzWrite(%s): rotate logs day=%i prev=%i", name_.c_str(),
+                  ToLocalTime(std::time(nullptr)).tm_mday, ToLocalTime(last_write_time_).tm_mday);
+    return true;
+  }
+  const int64_t size = GetLogSize();
+  const int64_t limit = GetSizeLimit();
+  if (size < limit) return false;
+  LogTraceAsync("gzWrite(%s): rotate logs size=%" PRId64 " limit=%" PRId64, name_.c_str(), size,
+                limit);
+  return true;
+}
+
+// Members
+
+bool GzWriter::BeginChunk() {
+  chunk_start_ = GetLogSize();
+  chunk_length_ = 0;
+  if (chunk_start_ < 0) return false;
+  Platform::UniqueFd duplicate = FileIo::DupHandle(file_.Get(), name_.c_str());
+  if (!duplicate) return false;
+  chunk_ = GzStream(std::move(duplicate), kCompressionLevel);
+  if (!chunk_.IsOpen()) PanicMessage("gzWrite(%s): failed to open zip stream", name_.c_str());
+  return chunk_.IsOpen();
+}
+
+bool GzWriter::CompleteChunk() {
+  const int failure = chunk_.Close();
+  if (failure != 0) PanicMessage("gzWriter(%s): gzclose failed: %i", name_.c_str(), failure);
+  return failure == 0;
+}
+
+void GzWriter::ReplaceDamagedChunk() {
+  PanicMessage("gzWriter: overwrite damaged chunk at %" PRIx64 "h", chunk_start_);
+  if (Truncate(chunk_start_) && BeginChunk()) return;
+  PanicMessage("gzWriter: unable to begin chunk: %i", LOGGING_RC_INTERNAL);
+  Close();
+}
+
+bool GzWriter::Truncate(int64_t size) {
+  if (ftruncate(file_.Get(), size) == 0) return true;
+  PanicMessage("gzWriter(%s): truncate(%" PRId64 ") failed: %s", name_.c_str(), size,
+               ErrorText().c_str());
+  return false;
+}
+
+int64_t GzWriter::GetLogSize() const {
+  // This also is what puts the next member at the end.
+  const int64_t size = lseek(file_.Get(), 0, SEEK_END);
+  if (size < 0) PanicMessage("gzWrite(%s): seek failed: %i", name_.c_str(), errno);
+  return size;
+}
+
+}  // namespace Logging

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "trelvik/logging/backends/backend.h"
+#include "trelvik/logging/log_scope/text_queue.h"
+
+namespace Logging {
+
+// A buffered channel with a numbered set of rotating files (docs/log-files.md). A logging thread
+// only queues its line; the thread of LogScopeManager hands the queue to the channel's writer. A
+// critical event and FlushBuffers return when all that came before them is in the file.
+class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
+ public:
+  class LogWriter;
+
+  explicit LogScopeBackend(std::string home_dir);
+  ~LogScopeBackend() override;
+
+  // Writes what is queued and closes the file. Later events are dropped.
+  void StopChannel() override;
+  void FlushBuffers() override;
+
+  // Both answer kResultNoWriter for the files of a channel that is disabled or stopped.
+  LoggingResult ReadLog(int lines, std::string& text, int index) override;
+  LoggingResult GetProperty(std::string_view name, std::string& value) override;
+
+  // For the writer: queues text like an event's line, and a diagnostic line under OF_DEBUG.
+  void AppendString(std::string_view text);
+  [[gnu::format(printf, 2, 3)]] void DbgPrint(const char* format, ...);
+
+  // For LogScopeManager: this channel's turn, in a timed round or one that somebody asked for.
+  void WorkerFunc(bool timed);
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  void HandleEvent(LogEvent& event) override;
+  LoggingResult ApplyConfig(const char* channel) override;
+  std::vector<Property> BuildPropertyArray() override;
+
+  void ChoosePrefix();
+  LoggingResult StartWriter();
+  TextQueue::Ticket RequestFlush();
+  void WriteData();
+  void TraceStatistics();
+
+  std::string home_dir_;
+  std::string channel_;
+  TextQueue queue_;
+  std::string line_;  // Kept for its memory.
+  std::atomic<uint32_t> read_count_ = 0;
+  Clock::time_point statistics_time_ = Clock::now();
+
+  // The manager's thread uses these, and never Config: that is replaced while the old writer still
+  // has text to write.
+  std::unique_ptr<LogWriter> writer_;
+  bool debug_ = false;
+  Clock::time_point last_flush_;
+};
+
+}  // namespace Logging

@@ -1,0 +1,89 @@
+#include "trelvik/logging/log_scope/txt_writer.h"
+
+#include <cerrno>
+#include <cinttypes>
+#include <utility>
+
+#include "trelvik/logging/host/local_time.h"
+#include "trelvik/logging/log_scope/gz_compressor.h"
+#include "trelvik/logging/log_scope/gz_io.h"
+#include "trelvik/logging/manager/self_trace.h"
+
+namespace Logging {
+
+TxtWriter::TxtWriter(std::string home, LogScopeBackend& backend)
+    : LogWriter(std::move(home), backend),
+      compress_rotated_(backend.GetConfig().Compression == LogScopeConfig::kCompressRotated) {}
+
+void TxtWriter::ApplyConfig() {
+  if (file_.Open(GetPathName(0), /*append=*/true)) DarnHoles();
+}
+
+void TxtWriter::Write(Batch& batch) {
+  if (!file_.IsOpen() && !file_.Open(GetPathName(0), /*append=*/true)) return;
+  if (IsOutdated(file_.GetLastWriteTime()) && !RotateOneDayLogs()) return;
+  const int64_t limit = GetSizeLimit();
+  while (!batch.Empty()) {
+    int64_t size = GetSize();
+    if (size < 0) return;
+    if (size < limit) {
+      const std::string_view chunk = batch.GetNextChunk(limit - size);
+      if (!WriteText(chunk)) return;
+      size += std::ssize(chunk);
+      if (batch.Empty() && size <= limit) return;
+    }
+    if (!RotateFullLogs(size, limit)) return;
+  }
+}
+
+bool TxtWriter::WriteText(std::string_view text) {
+  const FileIo::WriteResult result = FileIo::WriteAll(file_.GetHandle(), text);
+  if (result == FileIo::WriteResult::kFailed) PanicMessage("TxtWriter: write error %i", errno);
+  if (result == FileIo::WriteResult::kStalled) PanicMessage("TxtWriter: write returned 0");
+  return result == FileIo::WriteResult::kDone;
+}
+
+int64_t TxtWriter::GetSize() const {
+  const int64_t size = file_.GetSize();
+  if (size < 0) PanicMessage("TxtWriter: _lseek error %i", errno);
+  return size;
+}
+
+bool TxtWriter::RotateOneDayLogs() {
+  LogTraceAsync("TxtWriter(%s): Rotate logs. day=%i prev=%i", GetPathName(0).c_str(),
+                ToLocalTime(std::time(nullptr)).tm_mday,
+                ToLocalTime(file_.GetLastWriteTime()).tm_mday);
+  return StartNewFile();
+}
+
+bool TxtWriter::RotateFullLogs(int64_t size, int64_t limit) {
+  LogTraceAsync("TxtWriter(%s): Rotate logs. size=%" PRId64 " max=%" PRId64, GetPathName(0).c_str(),
+                size, limit);
+  if (!StartNewFile()) return false;
+  if (GetSize() < limit) return true;
+  PanicMessage("txtWriter: size >= maxSize after log rotation");
+  return false;
+}
+
+bool TxtWriter::StartNewFile() {
+  const std::lock_guard lock(rotation_lock_);
+  RotateLogs();
+  file_.Close();
+  return file_.Open(GetPathName(0), /*append=*/false);
+}
+
+void TxtWriter::OnFirstLogRenamed(const std::string& path) {
+  if (compress_rotated_) GzCompressor::Schedule(path, path + ".tmp");
+}
+
+LoggingResult TxtWriter::ReadLog(int lines, std::string& text, uint32_t number) {
+  const std::lock_guard lock(rotation_lock_);
+  const std::string path = GetPathName(number);
+  return IsCompressed(number) ? ReadGzLog(path, lines, text) : FileIo::Read(path, lines, text);
+}
+
+std::string TxtWriter::GenerateName(uint32_t number) const {
+  return LogWriter::GenerateName(number) + (IsCompressed(number) ? kGzSuffix : "");
+}
+
+}  // namespace Logging

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+#include "trelvik/logging/log_scope/batch.h"
+#include "trelvik/logging/log_scope/log_scope_backend.h"
+
+namespace Logging {
+
+// Owns the files of a log scope: number 0 is being written, the highest number is the oldest.
+//
+// ApplyConfig comes first; after it, Write and Flush belong to the thread of LogScopeManager and
+// the rest to anybody. Trouble with a file is a panic message: the text in hand is lost, and a
+// later call tries again.
+class LogScopeBackend::LogWriter : Common::NonCopyable {
+ public:
+  virtual ~LogWriter() = default;
+
+  // Opens file 0, keeping what it holds.
+  virtual void ApplyConfig() = 0;
+  // No event is split between two files.
+  virtual void Write(Batch& batch) = 0;
+  // Makes all that was written readable in the file.
+  virtual void Flush() {}
+  // The last lines of a file, or all for a count below 1.
+  virtual LoggingResult ReadLog(int lines, std::string& text, uint32_t number) = 0;
+
+  // The name of a file, without and with its folder.
+  virtual std::string GenerateName(uint32_t number) const;
+  std::string GetPathName(uint32_t number) const { return home_ + GenerateName(number); }
+
+  // Neither may be 0.
+  void SetMaxSize(uint32_t max_size) { max_size_ = max_size; }
+  void SetMaxFiles(uint32_t max_files) { max_files_ = max_files; }
+
+ protected:
+  static constexpr char kGzSuffix[] = ".gz";
+
+  // Copies what it needs of the back end's configuration. `home` ends in '/'.
+  LogWriter(std::string home, LogScopeBackend& backend);
+
+  // The size at which a file is full, and one that no file reaches when there is no limit.
+  int64_t GetSizeLimit() const;
+  // Whether a file that was last written then must make way for today's.
+  bool IsOutdated(std::time_t last_write_time) const;
+
+  // Both are for a writer that holds the lock on file 0, since the numbers are then its own.
+  //
+  // Closes gaps in the numbers from 1 up, and answers the first number that is free or beyond the
+  // limit.
+  uint32_t DarnHoles();
+  // Moves every file up by one, at the cost of the oldest when the set is full.
+  void RotateLogs();
+
+  // Sees file 0 under its new name.
+  virtual void OnFirstLogRenamed(const std::string& /*path*/) {}
+
+  LogScopeBackend& backend_;
+  // Keeps a reader from the files while they are rotated.
+  std::mutex rotation_lock_;
+
+ private:
+  bool RenameLog(uint32_t from, uint32_t to) const;
+
+  const std::string home_;
+  const std::string prefix_;
+  const std::string extension_;
+  const bool one_day_;
+  std::atomic<uint32_t> max_size_;
+  std::atomic<uint32_t> max_files_;
+};
+
+}  // namespace Logging
