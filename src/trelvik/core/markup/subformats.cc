@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <string>
 
-#include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -22,10 +21,13 @@ constexpr char16_t kLessOrEqual = u'\u2264';
 
 // What TextToNumber makes of the text, even if it refuses it.
 uint64_t LenientNumber(StringView text) {
-  uint64_t number = UINT64_MAX;
+  uint64_t number = 0;
   static_cast<void>(TextToNumber(number, text));
   return number;
 }
+
+// In a choice, no number at all counts as the greatest.
+uint64_t ChoiceNumber(StringView text) { return text.empty() ? UINT64_MAX : LenientNumber(text); }
 
 uint64_t FractionDigits(StringView parameters) {
   uint64_t digits = 0;
@@ -40,11 +42,9 @@ String SetCurrency(StringView number, uint64_t digits) {
 }
 
 bool Compare(char16_t comparison, uint64_t limit, uint64_t value) {
-  if (comparison == u'#' || comparison == kLessOrEqual) return value == limit;
   if (comparison == u'<') return limit < value;
   if (comparison == u'>') return limit > value;
-  SAFE_ASSERT(false);
-  return false;
+  return limit == value;
 }
 
 // One option of a choice.
@@ -72,7 +72,7 @@ class Option {
 
   // The option's text if it fits the value, else nothing.
   String TextFor(uint64_t value) const {
-    const uint64_t limit = LenientNumber(parts_[kLimit]);
+    const uint64_t limit = ChoiceNumber(parts_[kLimit]);
     for (const char16_t comparison : parts_[kOperators]) {
       if (Compare(comparison, limit, value)) return parts_[kText];
     }
@@ -97,7 +97,7 @@ class Option {
 String SubformatSimple(StringView argument, StringView /*parameters*/) { return String(argument); }
 
 String SubformatChoice(StringView argument, StringView parameters) {
-  const uint64_t value = LenientNumber(argument);
+  const uint64_t value = ChoiceNumber(argument);
   String result;
   while (result.empty() && !parameters.empty()) result = Option(parameters).TextFor(value);
   return result;

@@ -16,7 +16,8 @@ Common::String SubformatSimple(Common::StringView argument, Common::StringView p
 
 // The text of the first option that fits the number, as in "0#no files|1#one file|1<many files".
 // An option is a limit, operators and a text: '#' and '≤' fit a number equal to the limit, '<' one
-// above it, '>' one below it. What stands between two U+F800 has no special meaning.
+// above it, '>' one below it. A missing limit is the greatest number, so ">other" takes the rest.
+// What stands between two U+F800 has no special meaning.
 Common::String SubformatChoice(Common::StringView argument, Common::StringView parameters);
 
 // A count of bytes in the largest unit that fits, cut to `parameters` fraction digits.
