@@ -8,6 +8,8 @@
 namespace Common {
 namespace {
 
+constexpr size_t kBasicDateLength = 8;      // 20240501
+constexpr size_t kExtendedDateLength = 10;  // 2024-05-01
 constexpr int kFirstTwoDigitYearOfLastCentury = 69;
 constexpr int kMaxOffsetHours = 14;
 constexpr int64_t kNanosecondsPerMillisecond = 1'000'000;
@@ -72,20 +74,18 @@ struct Time {
 };
 
 std::optional<Date> ReadDate(StringView text) {
-  const bool extended = text.size() == 10 && text[4] == u'-' && text[7] == u'-';
-  if (!extended && text.size() != 6 && text.size() != 8) return std::nullopt;
-  String digits(text);
-  std::erase(digits, u'-');
-
-  Reader reader(digits);
+  Reader reader(text);
   Date date;
-  if (digits.size() == 8) {
+  const bool extended = text.find(u'-') != StringView::npos;
+  if (text.size() == (extended ? kExtendedDateLength : kBasicDateLength)) {
     date.year = reader.Number(4, 9999);
   } else {
     date.year = reader.Number(2, 99);
     date.year += date.year < kFirstTwoDigitYearOfLastCentury ? 2000 : 1900;
   }
+  reader.Require(!extended || reader.Skip(u'-'));
   date.month = reader.Number(2, 12);
+  reader.Require(!extended || reader.Skip(u'-'));
   date.day = reader.Number(2, 31);
   reader.Require(reader.AtEnd() && (std::chrono::year(date.year) / date.month / date.day).ok());
   return reader.Failed() ? std::nullopt : std::optional(date);
@@ -141,9 +141,8 @@ DateTime ReadDateAndTime(StringView text) {
   const auto holds = [text](char16_t unit) { return text.find(unit) != StringView::npos; };
   const size_t separator = text.find_first_of(u"T ");
   const bool mixes_forms = holds(u':') != holds(u'-');
-  if (mixes_forms || (holds(u'T') && holds(u' ')) || (separator != 8 && separator != 10)) {
-    return DateTime();
-  }
+  if (mixes_forms || (holds(u'T') && holds(u' '))) return DateTime();
+  if (separator != kBasicDateLength && separator != kExtendedDateLength) return DateTime();
   return Combine(ReadDate(text.substr(0, separator)), ReadTime(text.substr(separator + 1)));
 }
 

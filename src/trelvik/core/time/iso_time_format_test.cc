@@ -57,6 +57,7 @@ TEST(IsoTimeFormat, ReadsBothFormsAndRefusesTheRest) {
       {Date, "68-01-01", "2068-01-01T00:00:00.000+01:00"},
       {Date, "2024/05/01"},
       {Date, "2024-5-1"},
+      {Date, "2012-1-5"},  // without its hyphens, 15 December 2020
       {Date, "2023-02-29"},
       {Date, "2024-00-10"},
       {Date, "1500-01-01"},
