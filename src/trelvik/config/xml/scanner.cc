@@ -7,6 +7,7 @@
 
 #include "trelvik/config/xml/binary_format.h"
 #include "trelvik/config/xml/characters.h"
+#include "trelvik/core/text/ascii.h"
 
 namespace Xml {
 namespace {
@@ -18,16 +19,11 @@ constexpr std::pair<std::string_view, char16_t> kEntities[] = {
     {"&amp;", u'&'}, {"&apos;", u'\''}, {"&gt;", u'>'}, {"&lt;", u'<'}, {"&quot;", u'"'}};
 
 bool IsSpace(int c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
-bool IsLetter(int c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
-bool IsDigit(int c) { return c >= '0' && c <= '9'; }
-bool IsNameStart(int c) { return IsLetter(c) || c == '_' || c == ':'; }
-bool IsNameCharacter(int c) { return IsNameStart(c) || IsDigit(c) || c == '-' || c == '.'; }
-bool IsPlainText(int c) { return c > ' ' && c != '&' && c != '<'; }
-
-// Negative when `c` is no digit of that base.
-int DigitValue(int c, int base) {
-  return IsDigit(c) || IsLetter(c) ? u_digit(c, static_cast<int8_t>(base)) : -1;
+bool IsNameStart(int c) { return Common::IsAsciiLetter(c) || c == '_' || c == ':'; }
+bool IsNameCharacter(int c) {
+  return IsNameStart(c) || Common::IsAsciiDigit(c) || c == '-' || c == '.';
 }
+bool IsPlainText(int c) { return c > ' ' && c != '&' && c != '<'; }
 
 void AppendCodePoint(Common::String& text, UChar32 c) {
   if (U_IS_BMP(c)) {
@@ -187,9 +183,10 @@ Token xml_scanner::ScanReference() {
 Token xml_scanner::ScanCharacterReference(int base) {
   UChar32 value = 0;
   do {
-    const int digit = DigitValue(input_.Peek(), base);
-    value = value * base + digit;
-    if (digit < 0 || value > UCHAR_MAX_VALUE) return Token::kError;
+    const unsigned digit = Common::AsciiDigitValue(input_.Peek());
+    if (std::cmp_greater_equal(digit, base)) return Token::kError;
+    value = value * base + static_cast<int>(digit);
+    if (value > UCHAR_MAX_VALUE) return Token::kError;
     input_.Advance();
   } while (!input_.Skip(";"));
   AppendCodePoint(text_, value);

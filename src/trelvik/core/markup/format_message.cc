@@ -5,6 +5,7 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/markup/subformats.h"
 #include "trelvik/core/text/numbers.h"
+#include "trelvik/core/text/trim.h"
 
 namespace Fdisk {
 namespace {
@@ -27,12 +28,6 @@ StringView GetSection(StringView text, size_t& position) {
   }
   position = kPastEnd;
   return {};
-}
-
-StringView TrimString(StringView text) {
-  while (text.starts_with(u' ')) text.remove_prefix(1);
-  while (text.ends_with(u' ')) text.remove_suffix(1);
-  return text;
 }
 
 }  // namespace
@@ -60,7 +55,7 @@ void FormatMessage::ReplaceArguments(StringView argument) {
     const size_t start = position;
     uint64_t index = 0;
     if (!TextToNumber(index, GetSection(text_, position)) || index != next_argument_) continue;
-    const StringView name = TrimString(GetSection(text_, position));
+    const StringView name = Core::TrimBlanks(GetSection(text_, position));
     const StringView parameters = GetSection(text_, position);
     if (position == kPastEnd) return;
 

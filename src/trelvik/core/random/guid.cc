@@ -1,12 +1,12 @@
 #include "trelvik/core/random/guid.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdio>
 
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/error.h"
 #include "trelvik/core/random/random.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
 
@@ -26,8 +26,8 @@ constexpr uint16_t kRandomVersion = 0x4000;
 constexpr uint8_t kVariantMask = 0xC0;
 constexpr uint8_t kStandardVariant = 0x80;
 
-bool Fits(unsigned char character, char shape) {
-  return shape == '-' ? character == '-' || character == ' ' : std::isxdigit(character) != 0;
+bool Fits(char character, char shape) {
+  return shape == '-' ? character == '-' || character == ' ' : IsAsciiHexDigit(character);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
 
@@ -19,7 +20,7 @@ std::optional<Placeholder> FindPlaceholder(std::basic_string_view<Char> text) {
   for (size_t open = text.find('{'); open != text.npos; open = text.find('{', open + 1)) {
     std::string digits;
     size_t close = open + 1;
-    for (; close < text.size() && text[close] >= '0' && text[close] <= '9'; ++close) {
+    for (; close < text.size() && Common::IsAsciiDigit(text[close]); ++close) {
       digits.push_back(static_cast<char>(text[close]));
     }
     if (!digits.empty() && text.substr(close).starts_with('}')) {

@@ -1,37 +1,17 @@
 #include "trelvik/core/text/numbers.h"
 
-#include <array>
 #include <cinttypes>
-#include <cstdio>
 #include <cstdlib>
 #include <limits>
+
+#include "trelvik/core/text/ascii.h"
+#include "trelvik/core/text/trim.h"
 
 namespace {
 
 constexpr uint8_t kDecimal = 10;
 constexpr uint8_t kHexadecimal = 16;
 constexpr size_t kLongestLenientNumber = 63;
-
-template <typename Number>
-Common::String Print(const char* format, Number number) {
-  std::array<char, 30> text;
-  std::snprintf(text.data(), text.size(), format, number);
-  return Common::Widen(text.data());
-}
-
-// A value that no base admits for what is not a digit.
-unsigned DigitValue(char16_t unit) {
-  if (unit >= u'0' && unit <= u'9') return unit - u'0';
-  if (unit >= u'A' && unit <= u'Z') return unit - u'A' + kDecimal;
-  if (unit >= u'a' && unit <= u'z') return unit - u'a' + kDecimal;
-  return std::numeric_limits<unsigned>::max();
-}
-
-Common::StringView WithoutOuterBlanks(Common::StringView text) {
-  while (text.starts_with(u' ')) text.remove_prefix(1);
-  while (text.ends_with(u' ')) text.remove_suffix(1);
-  return text;
-}
 
 // Takes the suffix "h" or else the prefix "0x", with any number of zeros, off the text.
 bool RemoveHexMark(Common::StringView& text) {
@@ -53,11 +33,11 @@ uint32_t ReadLeniently(const std::string& text) {
 }  // namespace
 
 bool TextToNumber(uint64_t& out, Common::StringView text, uint8_t base) {
-  text = WithoutOuterBlanks(Common::UpToZero(text));
+  text = Core::TrimBlanks(Common::UpToZero(text));
   if (base == kDecimal && RemoveHexMark(text)) base = kHexadecimal;
   out = 0;
   for (const char16_t unit : text) {
-    const unsigned digit = DigitValue(unit);
+    const unsigned digit = Common::AsciiDigitValue(unit);
     if (digit >= base || out > (std::numeric_limits<uint64_t>::max() - digit) / base) return false;
     out = out * base + digit;
   }
@@ -73,16 +53,16 @@ Common::String HexNumberToText(uint32_t value, uint8_t flags) {
   Common::String text;
   if ((flags & (kHexPrefix | kHexSuffix)) != 0) text += u'0';
   if ((flags & kHexPrefix) != 0) text += upper_case ? u'X' : u'x';
-  text += Print("%08" PRIX32, value);
+  text += Common::PrintNumbers("%08" PRIX32, value);
   if ((flags & kHexSuffix) != 0) text += upper_case ? u'H' : u'h';
   return text;
 }
 
 namespace Common {
 
-String ToString(double value) { return Print("%g", value); }
+String ToString(double value) { return PrintNumbers("%g", value); }
 
-String ToHexString(uint64_t value) { return Print("0x%" PRIx64, value); }
+String ToHexString(uint64_t value) { return PrintNumbers("0x%" PRIx64, value); }
 
 }  // namespace Common
 

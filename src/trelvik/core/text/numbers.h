@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <cstdio>
 #include <string>
 #include <string_view>
 
@@ -30,6 +32,14 @@ namespace Common {
 template <std::integral Integer>
 String ToString(Integer value) {
   return Widen(std::to_string(value));
+}
+
+// A few numbers in a printf format; a text beyond 47 characters is cut.
+template <typename... Numbers>
+String PrintNumbers(const char* format, Numbers... numbers) {
+  std::array<char, 48> text;
+  std::snprintf(text.data(), text.size(), format, numbers...);
+  return Widen(text.data());
 }
 
 // The number as "%g" prints it.

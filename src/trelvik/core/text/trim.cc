@@ -27,6 +27,12 @@ std::string Trim(std::string_view text) {
   return std::string(WithoutLeadingSpace(WithoutTrailingSpace(text)));
 }
 
+Common::StringView TrimBlanks(Common::StringView text) {
+  while (text.starts_with(u' ')) text.remove_prefix(1);
+  while (text.ends_with(u' ')) text.remove_suffix(1);
+  return text;
+}
+
 void Detail::LeftTrim(Common::String& text) {
   text.erase(0, text.size() - WithoutLeadingSpace(Common::StringView(text)).size());
 }

@@ -13,6 +13,9 @@ namespace Core {
 Common::String Trim(Common::StringView text);
 std::string Trim(std::string_view text);
 
+// The part of `text` inside the blanks at either end; other white space stays.
+Common::StringView TrimBlanks(Common::StringView text);
+
 namespace Detail {
 void LeftTrim(Common::String& text);
 void RightTrim(Common::String& text);

@@ -1,9 +1,11 @@
 #include "trelvik/core/time/iso_time_format.h"
 
 #include <chrono>
-#include <cstdio>
 #include <cstdlib>
 #include <optional>
+
+#include "trelvik/core/text/ascii.h"
+#include "trelvik/core/text/numbers.h"
 
 namespace Common {
 namespace {
@@ -14,18 +16,11 @@ constexpr int kFirstTwoDigitYearOfLastCentury = 69;
 constexpr int kMaxOffsetHours = 14;
 constexpr int64_t kNanosecondsPerMillisecond = 1'000'000;
 
-template <typename... Numbers>
-String Print(const char* format, Numbers... numbers) {
-  char text[48];
-  std::snprintf(text, sizeof text, format, numbers...);
-  return Widen(text);
-}
-
 String ZoneDesignator(const DateTime& value) {
   const int minutes = value.GetUtcOffset() / 60;
   if (minutes == 0) return u"Z";
-  return Print("%c%02d:%02d", minutes > 0 ? '+' : '-', std::abs(minutes) / 60,
-               std::abs(minutes) % 60);
+  return PrintNumbers("%c%02d:%02d", minutes > 0 ? '+' : '-', std::abs(minutes) / 60,
+                      std::abs(minutes) % 60);
 }
 
 // Takes a text apart from its front. A step that fails spoils the whole reading.
@@ -35,7 +30,7 @@ class Reader {
 
   bool Failed() const { return failed_; }
   bool AtEnd() const { return rest_.empty(); }
-  bool AtDigit() const { return !AtEnd() && rest_.front() >= u'0' && rest_.front() <= u'9'; }
+  bool AtDigit() const { return !AtEnd() && IsAsciiDigit(rest_.front()); }
 
   void Require(bool condition) { failed_ |= !condition; }
 
@@ -152,12 +147,12 @@ uint32_t TimeFormatISO::Format(const DateTime& value, String& text) const {
   text.clear();
   if (!value.IsValid()) return 0;
   if (type_ != TimeFormatType::Time) {
-    text = Print("%4d-%02d-%02d", value.GetYear(), value.GetMonth(), value.GetDay());
+    text = PrintNumbers("%4d-%02d-%02d", value.GetYear(), value.GetMonth(), value.GetDay());
   }
   if (type_ != TimeFormatType::Date) {
     if (!text.empty()) text += u'T';
-    text += Print("%02d:%02d:%02d", value.GetHour(), value.GetMinute(), value.GetSecond());
-    if (milliseconds_) text += Print(".%03d", value.GetMillisecond());
+    text += PrintNumbers("%02d:%02d:%02d", value.GetHour(), value.GetMinute(), value.GetSecond());
+    if (milliseconds_) text += PrintNumbers(".%03d", value.GetMillisecond());
     if (zone_ != ISOTimeFormat::WithoutZone) text += ZoneDesignator(value);
   }
   return static_cast<uint32_t>(text.size());

@@ -1,6 +1,7 @@
 #include "trelvik/core/uri/percent_coding.h"
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 
@@ -15,10 +16,8 @@ bool IsAllowedInUri(char symbol, uint32_t allowed) {
   return bit == std::string_view::npos || (allowed >> bit & 1) != 0;
 }
 
-int StringToHexDigit(char symbol) {
-  if (symbol >= '0' && symbol <= '9') return symbol - '0';
-  if (symbol >= 'a' && symbol <= 'f') return symbol - 'a' + 10;
-  if (symbol >= 'A' && symbol <= 'F') return symbol - 'A' + 10;
+unsigned StringToHexDigit(char symbol) {
+  if (IsAsciiHexDigit(symbol)) return AsciiDigitValue(symbol);
   throw Error(LINE_TAG, kUriBadEscape, TEXT_URI_INCORRECT_SYMBOL,
               {{"symbol", Widen({&symbol, 1})}});
 }
@@ -47,7 +46,7 @@ std::string DecodeSymbols(std::string_view text) {
   std::string decoded;
   for (size_t i = 0; i < text.size(); ++i) {
     if (text[i] == '%' && i + 2 < text.size()) {
-      const int high = StringToHexDigit(text[++i]);
+      const unsigned high = StringToHexDigit(text[++i]);
       decoded += static_cast<char>(high << 4 | StringToHexDigit(text[++i]));
     } else {
       decoded += text[i];

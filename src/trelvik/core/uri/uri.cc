@@ -13,23 +13,24 @@
 namespace Common {
 namespace {
 
-bool IsOneOf(char c, std::string_view set) { return set.find(c) != std::string_view::npos; }
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsAlpha(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool IsHexDigit(char c) { return IsDigit(c) || IsOneOf(c, "abcdefABCDEF"); }
-bool IsSlash(char c) { return c == '/' || c == '\\'; }
-bool IsSchemeChar(char c) { return IsAlpha(c) || IsDigit(c) || IsOneOf(c, "+-."); }
+using CharClass = bool (*)(int);
+
+bool IsOneOf(int c, std::string_view set) {
+  return std::find(set.begin(), set.end(), c) != set.end();
+}
+bool IsSlash(int c) { return c == '/' || c == '\\'; }
+bool IsSchemeChar(int c) { return IsAsciiLetter(c) || IsAsciiDigit(c) || IsOneOf(c, "+-."); }
 
 // What may stand in a user or host name; '%' begins an escape.
-bool IsNameChar(char c) {
-  return IsAlpha(c) || IsDigit(c) || static_cast<unsigned char>(c) >= 0x80 ||
+bool IsNameChar(int c) {
+  return IsAsciiLetter(c) || IsAsciiDigit(c) || static_cast<unsigned char>(c) >= 0x80 ||
          IsOneOf(c, " -._~!$&'()*+,;=|%");
 }
-bool IsUserInfoChar(char c) { return IsNameChar(c) || c == ':'; }
-bool IsPathChar(char c) { return IsUserInfoChar(c) || c == '@' || IsSlash(c); }
-bool IsQueryChar(char c) { return IsPathChar(c) || c == '?'; }
+bool IsUserInfoChar(int c) { return IsNameChar(c) || c == ':'; }
+bool IsPathChar(int c) { return IsUserInfoChar(c) || c == '@' || IsSlash(c); }
+bool IsQueryChar(int c) { return IsPathChar(c) || c == '?'; }
 
-std::string_view Leading(std::string_view text, bool (*belongs)(char)) {
+std::string_view Leading(std::string_view text, CharClass belongs) {
   return text.substr(0, std::find_if_not(text.begin(), text.end(), belongs) - text.begin());
 }
 
@@ -40,7 +41,7 @@ size_t Ipv4Length(std::string_view text) {
   size_t length = 0;
   for (int octet = 0; octet < 4; ++octet) {
     if (octet > 0 && !text.substr(length++).starts_with('.')) return 0;
-    const std::string digits(Leading(text.substr(length, 3), IsDigit));
+    const std::string digits(Leading(text.substr(length, 3), IsAsciiDigit));
     if (digits.empty() || std::stoi(digits) > 255) return 0;
     length += digits.size();
   }
@@ -50,7 +51,7 @@ size_t Ipv4Length(std::string_view text) {
 // A single letter before the ':' is a drive.
 bool HasScheme(std::string_view text) {
   const size_t length = Leading(text, IsSchemeChar).size();
-  return length >= 2 && IsAlpha(text.front()) && text.substr(length).starts_with(':');
+  return length >= 2 && IsAsciiLetter(text.front()) && text.substr(length).starts_with(':');
 }
 
 // Paths, and the schemes whose names people type as paths, are escaped before they are parsed.
@@ -101,7 +102,7 @@ class URIParser {
     }
     uri_.host_ = Decode(ToLowerAscii(TakeHost()));
     if (Skip(":")) {
-      const std::string digits(Take(IsDigit));
+      const std::string digits(Take(IsAsciiDigit));
       uri_.port_ = static_cast<uint32_t>(std::strtoll(digits.c_str(), nullptr, 10));
     }
   }
@@ -119,10 +120,10 @@ class URIParser {
     return taken;
   }
 
-  std::string_view Take(bool (*belongs)(char)) {
+  std::string_view Take(CharClass belongs) {
     const std::string_view run = Leading(rest_, belongs);
     for (size_t i = 0; i < run.size(); ++i) {
-      if (run[i] == '%' && Leading(run.substr(i + 1, 2), IsHexDigit).size() < 2) {
+      if (run[i] == '%' && Leading(run.substr(i + 1, 2), IsAsciiHexDigit).size() < 2) {
         Fail(u"expecting two hexadecimal digits after '%'");
       }
     }
