@@ -20,18 +20,10 @@ namespace {
 constexpr int kCannotRun = 127;
 constexpr int kFirstOrdinaryFd = STDERR_FILENO + 1;
 
-// Keeps errno, which tells the caller why a launch failed.
-void CloseIfOpen(int& fd) {
-  const int error = errno;
-  if (fd != -1) close(std::exchange(fd, -1));
-  errno = error;
-}
-
-// The descriptor under a number from `lowest` on, or -1. The old number is closed either way.
-int MoveUp(int fd, int lowest) {
-  const int moved = fcntl(fd, F_DUPFD_CLOEXEC, lowest);
-  CloseIfOpen(fd);
-  return moved;
+// The descriptor under a number from `lowest` on, or none. The old number is closed either way.
+Platform::UniqueFd MoveUp(int fd, int lowest) {
+  const Platform::UniqueFd old(fd);
+  return Platform::UniqueFd(fcntl(old.Get(), F_DUPFD_CLOEXEC, lowest));
 }
 
 void UnblockSignals() {
@@ -77,9 +69,10 @@ int Process::CreateNoWait() {
     _exit(kCannotRun);
   }
   for (auto& [fd, rule] : rules_) {
-    *rule.new_fd = pid_ != -1 ? std::exchange(rule.parent_end, -1) : -1;
+    rule.child_end.Reset();
+    if (pid_ == -1) rule.parent_end.Reset();
+    *rule.new_fd = rule.parent_end.Release();
   }
-  ClosePipes();
   return pid_;
 }
 
@@ -94,22 +87,15 @@ bool Process::MakePipes() {
     if (!Platform::MakePrivatePipe(ends)) return false;
     rule.parent_end = MoveUp(ends[rule.child_writes ? 0 : 1], highest + 1);
     rule.child_end = MoveUp(ends[rule.child_writes ? 1 : 0], highest + 1);
-    if (rule.parent_end == -1 || rule.child_end == -1) return false;
+    if (!rule.parent_end || !rule.child_end) return false;
   }
   return true;
-}
-
-void Process::ClosePipes() {
-  for (auto& [fd, rule] : rules_) {
-    CloseIfOpen(rule.parent_end);
-    CloseIfOpen(rule.child_end);
-  }
 }
 
 // Runs between fork and exec: no allocation, no locks.
 bool Process::ArrangeChildDescriptors() const {
   for (const auto& [fd, rule] : rules_) {
-    if (dup2(rule.child_end, fd) == -1) return false;
+    if (dup2(rule.child_end.Get(), fd) == -1) return false;
   }
   int null_device = -1;
   for (int fd = 0; fd < kFirstOrdinaryFd; ++fd) {
@@ -129,7 +115,8 @@ bool Process::ArrangeChildDescriptors() const {
 }
 
 int WaitProcess(int pid) {
-  if (pid == -1) return -1;
+  // To waitpid these mean "any child", and it would collect somebody else's.
+  if (pid <= 0) return -1;
   int status = 0;
   int result;
   do {

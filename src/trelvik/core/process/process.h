@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/unique_fd.h"
 #include "trelvik/core/non_copyable.h"
 
 namespace LinuxEx {
@@ -31,7 +32,8 @@ class Process : Common::NonCopyable {
   // With false the launcher may go while the child runs; WaitProcess collects it later.
   void SetWaitOnFinish(bool wait) { wait_on_finish_ = wait; }
 
-  // The child's id, or -1 with errno set. A program that cannot be run ends with status 127.
+  // The child's id; -1 without arguments and, with errno set, when the system gives no pipe or
+  // process. A program that cannot be run ends with status 127.
   int CreateNoWait();
 
   // WaitProcess for the running child; afterwards there is none.
@@ -41,12 +43,11 @@ class Process : Common::NonCopyable {
   struct RemapRule {
     int* new_fd;
     bool child_writes;
-    int parent_end = -1;
-    int child_end = -1;
+    Platform::UniqueFd parent_end;
+    Platform::UniqueFd child_end;
   };
 
   bool MakePipes();
-  void ClosePipes();
   bool ArrangeChildDescriptors() const;
 
   std::vector<std::string> arguments_;
@@ -57,7 +58,7 @@ class Process : Common::NonCopyable {
   bool wait_on_finish_ = true;
 };
 
-// The child's exit status; -1 when a signal ended it, when waiting failed, and for the id -1.
+// The child's exit status; -1 when a signal ended it, when waiting failed, and for no id (-1).
 int WaitProcess(int pid);
 
 }  // namespace LinuxEx

@@ -2,12 +2,17 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 
 #include "tests/support/temp_dir.h"
+#include "trelvik/core/testing/assertion_watcher.h"
+#include "trelvik/core/threads/thread.h"
 
 namespace LinuxEx {
 namespace {
@@ -87,6 +92,48 @@ TEST(Process, TellsHowTheChildEnded) {
   EXPECT_EQ(StatusOf({"sh", "-c", "kill -9 $$"}), -1);
   EXPECT_EQ(StatusOf({"no-such-program"}), 127);
   EXPECT_EQ(StatusOf({}), -1);
+}
+
+TEST(Process, TheChildOfAThreadHasNoSignalBlocked) {
+  Common::Thread([] {
+    Process process;
+    EXPECT_EQ(OutputOf(process, {"grep", "SigBlk", "/proc/self/status"}),
+              "SigBlk:\t0000000000000000\n");
+    return 0;
+  }).Wait();
+}
+
+TEST(Process, AFailedLaunchLeavesNoPipeOpen) {
+  const int first = Platform::UniqueFd(open("/dev/null", O_RDONLY)).Get();
+  Process process;
+  int input, output;
+  process.SetArgs({"true"});
+  process.RemapProcessFd(STDIN_FILENO, &input, false);
+  process.RemapProcessFd(STDOUT_FILENO, &output, true);
+
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit one_pipe{static_cast<rlim_t>(first) + 3, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &one_pipe);
+  const int pid = process.CreateNoWait();
+  const int error = errno;
+  setrlimit(RLIMIT_NOFILE, &usual);
+
+  EXPECT_EQ(std::tuple(pid, error, input, output), std::tuple(-1, EMFILE, -1, -1));
+  for (int fd = first; fd < first + 3; ++fd) EXPECT_EQ(fcntl(fd, F_GETFD), -1) << fd;
+}
+
+TEST(Process, AForgottenChildIsAnAssertionAndIsCollected) {
+  Common::Testing::AssertionWatcher assertions;
+  int pid;
+  {
+    Process process;
+    process.SetArgs({"true"});
+    pid = process.CreateNoWait();
+    EXPECT_EQ(process.CreateNoWait(), pid);
+  }
+  EXPECT_EQ(assertions.Take().size(), 2);
+  EXPECT_EQ(kill(pid, 0), -1);
 }
 
 TEST(Process, LooksInTheCurrentFolderOnlyWhenPathSaysSo) {
