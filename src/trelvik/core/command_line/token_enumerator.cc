@@ -5,19 +5,20 @@
 #include "trelvik/core/texts.h"
 
 namespace Common {
+namespace {
+
+Error NoMoreData(LineTag tag) { return Error(tag, kNoMoreData, TEXT_COMMON_ERROR_NO_MORE_DATA); }
+
+}  // namespace
 
 const String& TokenEnumerator::GetToken() const {
-  RequireToken();
+  if (!IsValid()) throw NoMoreData(LINE_TAG);
   return tokens_[current_];
 }
 
 void TokenEnumerator::Next() {
-  RequireToken();
+  if (!IsValid()) throw NoMoreData(LINE_TAG);
   ++current_;
-}
-
-void TokenEnumerator::RequireToken() const {
-  if (!IsValid()) throw Error(LINE_TAG, kNoMoreData, TEXT_COMMON_ERROR_NO_MORE_DATA);
 }
 
 TokenEnumerator CreateTokenEnumerator(const char* const* begin, const char* const* end) {

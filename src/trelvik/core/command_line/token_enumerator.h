@@ -21,8 +21,6 @@ class TokenEnumerator {
   void Next();
 
  private:
-  void RequireToken() const;
-
   std::vector<String> tokens_;
   size_t current_ = 0;
 };

@@ -60,7 +60,8 @@ class TraceLogic {
 void AddTraceLogic(TraceLogic& logic);
 
 // When this returns, no other thread is inside the logic or will enter it, so it may be destroyed.
-// A logic may remove itself from one of its own calls.
+// A logic may remove itself from one of its own calls. For one that is not, or no longer,
+// registered, this neither does nor waits for anything.
 void RemoveTraceLogic(TraceLogic& logic);
 
 void Event(const char* channel, EventLevel level, uint32_t module, uint32_t code,

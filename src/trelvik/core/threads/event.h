@@ -17,7 +17,7 @@ class Event : Common::NonCopyable {
   static constexpr uint32_t kInfinite = 0xFFFFFFFF;
 
   Event(bool manual_reset, bool signalled) : manual_reset_(manual_reset), signalled_(signalled) {}
-  // Nobody may be waiting. A released waiter may destroy the event at once.
+  // Nobody may be inside Wait. The only waiter may destroy the event as soon as it is released.
   ~Event();
 
   void Set();

@@ -22,8 +22,9 @@ class Thread final : public ThreadAccessor {
   void Wait() override;
   // Every value is a limit; none stands for "for ever".
   bool Wait(uint32_t milliseconds) override;
-  // Ends the thread wherever it is, without an exit code: a last resort, safe only while it sleeps
-  // or waits with nothing half done. A thread that terminates itself must still be waited for.
+  // Ends the thread without an exit code, by unwinding its stack. A last resort for one that is
+  // blocked in Sleep, an Event, a Semaphore or a Mutex: hitting it anywhere else may end the whole
+  // process. A thread that had ended before, or terminates itself, must still be waited for.
   void Terminate() override;
   // Gives up the right to wait: the thread runs on by itself.
   void Detach();

@@ -32,7 +32,6 @@ class DateTime {
   static DateTime GetMaxSupportedDateTime();
 
   bool IsValid() const { return seconds_ != kInvalid; }
-  DateTimeKind GetKind() const { return kind_; }
 
   int GetYear() const;
   int GetMonth() const;  // 1 to 12
@@ -51,9 +50,11 @@ class DateTime {
   void FillDateTimes(int year, int month, int day, int hour, int minute, int second,
                      int64_t nanoseconds, int daylight_saving = kDaylightSavingUnknown);
 
+  // A local value moves along its zone's standard time: daylight saving makes no difference to the
+  // time that passes, but a zone that redefined its offset in between does.
   void AddMilliseconds(int64_t milliseconds);
 
-  // The difference in milliseconds.
+  // The difference in milliseconds; an assertion and 0 when either is invalid.
   int64_t operator-(const DateTime& rhs) const;
 
  private:
