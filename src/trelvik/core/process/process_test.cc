@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <tuple>
 
 #include "tests/support/temp_dir.h"
 #include "trelvik/core/testing/assertion_watcher.h"
@@ -105,6 +106,10 @@ TEST(Process, TheChildOfAThreadHasNoSignalBlocked) {
 
 TEST(Process, AFailedLaunchLeavesNoPipeOpen) {
   const int first = Platform::UniqueFd(open("/dev/null", O_RDONLY)).Get();
+  const auto open_ones = [first] {
+    return std::tuple(fcntl(first, F_GETFD), fcntl(first + 1, F_GETFD), fcntl(first + 2, F_GETFD));
+  };
+  const auto before = open_ones();
   Process process;
   int input, output;
   process.SetArgs({"true"});
@@ -120,7 +125,7 @@ TEST(Process, AFailedLaunchLeavesNoPipeOpen) {
   setrlimit(RLIMIT_NOFILE, &usual);
 
   EXPECT_EQ(std::tuple(pid, error, input, output), std::tuple(-1, EMFILE, -1, -1));
-  for (int fd = first; fd < first + 3; ++fd) EXPECT_EQ(fcntl(fd, F_GETFD), -1) << fd;
+  EXPECT_EQ(open_ones(), before);
 }
 
 TEST(Process, AForgottenChildIsAnAssertionAndIsCollected) {
