@@ -102,6 +102,23 @@ TEST_F(Connecting, TheRenewCallbackCanLeadToAnotherHost) {
   EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_NET));
 }
 
+TEST_F(Connecting, AfterALongOutageTheAddressIsGivenUpAndTheCallbackAsked) {
+  Start();
+  In([&] { orvel_client_set_zeph_peer_flag(client_); });  // For which six seconds are long.
+  renewer_.cure = [&](orvel_client*) {
+    service_->Tell("resume");
+    return 0;
+  };
+  InstallRenewer();
+  ASSERT_EQ(Connect(), 0);
+  service_->Tell("stop");
+  const Stopwatch watch;
+  orvel_space_usage usage;
+  EXPECT_EQ(In([&] { return orvel_get_space_usage(client_, &usage); }), 0);
+  EXPECT_GT(watch.Seconds(), 6);
+  EXPECT_THAT(renewer_.reasons, testing::Contains(KIV_ERR_NET));
+}
+
 TEST_F(Connecting, ARefusedCertificateIsToldAsWhatItIs) {
   const struct {
     const char* kind;
