@@ -126,8 +126,9 @@ std::vector<std::string> SelectNames(std::string_view pattern, std::vector<std::
   try {
     if (!CostCheck(pattern).Passes())
       throw std::regex_error(std::regex_constants::error_complexity);
-    const std::regex expression(pattern.begin(), pattern.end(),
-                                std::regex::ECMAScript | std::regex_constants::__polynomial);
+    // A copy with its NUL: the compiler peeks one byte past a pattern that ends in '('.
+    const std::regex expression(std::string(pattern), std::regex::ECMAScript | std::regex::nosubs |
+                                                          std::regex_constants::__polynomial);
     std::erase_if(names, [&](const std::string& name) { return !regex_match(name, expression); });
     return names;
   } catch (const std::regex_error& error) {
