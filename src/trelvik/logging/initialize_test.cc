@@ -1,5 +1,3 @@
-// Whole runs of testing/probe_main.cc, which sets logging up as the tool does.
-
 #include <filesystem>
 
 #include "tests/support/command.h"
@@ -15,6 +13,20 @@ using TestSupport::ShellQuote;
 
 constexpr char kConsole[] = "Start\nred text\n";
 
+using InitializeTest = LoggingTest;
+
+TEST_F(InitializeTest, ANamedChannelBecomesTheDefaultLogScope) {
+  if (RanInOwnProcess()) return;
+  {
+    const Initialize logging({.LogFolder = folder_.Path()}, "main", "screen");
+    EXPECT_THAT(Logger().GetLinks(nullptr), testing::ElementsAre("debugger", "screen"));
+    Say(nullptr, "kept");
+  }
+  EXPECT_THAT(RunCommand("gunzip -c " + ShellQuote(folder_ / "main.0.log.gz")).output,
+              testing::EndsWith("I00000000: kept\n"));
+}
+
+// Whole runs of testing/probe_main.cc, which sets logging up as the tool does.
 class ProgramRunTest : public LoggingTest {
  protected:
   // A copy that any user can run, and that has a folder of its own for configuration files.

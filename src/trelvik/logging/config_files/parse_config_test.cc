@@ -6,6 +6,7 @@ namespace Logging::Testing {
 namespace {
 
 using testing::ElementsAre;
+using testing::FieldsAre;
 using testing::IsSupersetOf;
 using TestSupport::WriteFile;
 
@@ -96,6 +97,25 @@ TEST_F(ParseConfigTest, AttributesAndProperties) {
                                           "GetEventLevel: invalid event level value: Info",
                                           "PropReader: invalid dword property: abc",
                                           "PropReader: unsupported property type: float"}));
+}
+
+TEST_F(ParseConfigTest, AttributesOfTheOtherFileChannels) {
+  Apply(R"(<channel id="a" type="logscope" enabled="false" prefix="p" maxfiles="3" oneday="1"/>
+           <channel id="b" type="logscope" enabled="false" compress="old"/>
+           <channel id="c" type="sharedfile" file="f" timeout="7" maxsize="8"/>
+           <channel id="d" type="filefolder" enabled="false" folder="d" file="f" prefix="p"
+                    extension="e" maxsize="1" maxfiles="2" maxage="3" scanperiod="4"/>)");
+  const auto scope = ConfigOf<LogScopeConfig>("a");
+  EXPECT_THAT(std::tie(scope.Prefix, scope.MaxFiles, scope.MaxSize, scope.Compression),
+              FieldsAre("p", 3, kNoLimit, LogScopeConfig::kPlain));
+  EXPECT_EQ(ConfigOf<LogScopeConfig>("b").Compression, LogScopeConfig::kCompressRotated);
+  const auto shared = ConfigOf<SharedFileConfig>("c");
+  EXPECT_THAT(std::tie(shared.File, shared.Timeout, shared.MaxSize, shared.Flags),
+              FieldsAre("f", 7, 8, 0x1030F4));
+  const auto folder = ConfigOf<FileFolderConfig>("d");
+  EXPECT_THAT(std::tie(folder.Folder, folder.File, folder.Prefix, folder.Extension, folder.MaxSize,
+                       folder.MaxFiles, folder.MaxAge, folder.ScanPeriod),
+              FieldsAre("d", "f", "p", "e", 1, 2, 3, 4));
 }
 
 }  // namespace

@@ -50,6 +50,7 @@ class CostCheck {
         SkipClass();
         break;
       case '\\':
+        if (rest_.find_first_of("123456789") == 0) return false;  // A back-reference.
         SkipEscaped();
         break;
     }
