@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/testing/assertion_watcher.h"
 
 namespace Common {
 namespace {
@@ -27,6 +28,10 @@ TEST(CommandLine, SortsTokensIntoTheirKinds) {
   EXPECT_FALSE(line.IsOptionSpecified(u"v"));
   ASSERT_EQ(line.GetPositionalArgCount(), 2);
   EXPECT_EQ(line.GetPositionalArg(1), u"word");
+
+  Testing::AssertionWatcher assertions;
+  EXPECT_EQ(line.GetPositionalArg(2), u"");
+  EXPECT_EQ(assertions.Take().size(), 1);
 }
 
 TEST(CommandLine, RefusesWhatIsNotAKeyword) {

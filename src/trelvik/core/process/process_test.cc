@@ -152,6 +152,9 @@ TEST(Process, LooksInTheCurrentFolderOnlyWhenPathSaysSo) {
   EXPECT_EXIT(run_true(nullptr), testing::ExitedWithCode(0), "");
   EXPECT_EXIT(run_true("/nowhere::/bin"), testing::ExitedWithCode(66), "");
   EXPECT_EXIT(run_true("/nowhere:"), testing::ExitedWithCode(127), "");
+
+  ASSERT_EQ(chmod((folder / "true").c_str(), 0644), 0);
+  EXPECT_EXIT(run_true(":/bin"), testing::ExitedWithCode(0), "") << "passes by what may not be run";
 }
 
 }  // namespace
