@@ -32,6 +32,11 @@ function(trelvik_room name kind)
   if(kind STREQUAL SHARED)
     set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden
                                              VISIBILITY_INLINES_HIDDEN ON)
+    # A library must not count on its program for a symbol: mold would let that pass, and GNU ld
+    # only where the program happens to have it. Clang's sanitizers do count on the program.
+    if(NOT TRELVIK_SANITIZE)
+      target_link_options(${name} PRIVATE LINKER:--no-undefined)
+    endif()
   endif()
 
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})

@@ -91,7 +91,9 @@ class TRELVIK_EXPORT Error final {
   ErrorData* head_ = nullptr;
 };
 
-inline constinit const Error Success;
+// Being constexpr, it needs no code before `main` or at exit. That matters to libplinth, which
+// includes this header but does not have the code that releases a record.
+inline constexpr Error Success;
 
 // Throws `error` unless it is success.
 inline void ThrowIfFailed(const Error& error) {
