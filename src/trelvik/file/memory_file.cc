@@ -7,14 +7,21 @@
 
 namespace {
 
+// Stops at the ends of the range, so that no seek overflows back into the content.
+int64_t Add(int64_t position, int64_t delta) {
+  int64_t sum = 0;
+  if (!__builtin_add_overflow(position, delta, &sum)) return sum;
+  return delta > 0 ? INT64_MAX : INT64_MIN;
+}
+
 class MemoryFileImpl final : public Common::MemoryFile {
  public:
   const void* GetData() const override { return data_.empty() ? nullptr : data_.data(); }
   int64_t Size() override { return std::ssize(data_); }
 
   int64_t Seek(int64_t position) override { return position_ = position; }
-  int64_t SeekRel(int64_t delta) override { return Seek(position_ + delta); }
-  int64_t SeekEnd(int64_t delta) override { return Seek(Size() + delta); }
+  int64_t SeekRel(int64_t delta) override { return Seek(Add(position_, delta)); }
+  int64_t SeekEnd(int64_t delta) override { return Seek(Add(Size(), delta)); }
 
   void Read(void* buffer, size_t size, size_t& done) override {
     done = 0;

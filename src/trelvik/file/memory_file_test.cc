@@ -43,6 +43,7 @@ TEST(MemoryFile, KeepsWithinItsLimits) {
     EXPECT_EQ(TakeCode(*file), 0x40003u);
   }
   EXPECT_EQ(file->Size(), 0);
+  EXPECT_EQ(file->SeekRel(INT64_MAX), INT64_MAX);
 }
 
 TEST(FileInterfaces, TheFirstErrorStaysAndStopsTheWork) {

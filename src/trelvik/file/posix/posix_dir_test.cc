@@ -32,6 +32,7 @@ TEST(PosixPath, HasANormalForm) {
       {"/home/u", "", "/home/u"},
       {"/home/u", "...", "/home/u/..."},
       {"/", "a", "/a"},
+      {"/home/u/", "../x", "/home/x"},
   };
   for (const auto& [base, path, expected] : cases) {
     std::string result = base;

@@ -11,7 +11,7 @@ void AppendComponent(std::string& base, std::string_view component) {
     base = base.substr(0, slash == 0 || slash == std::string::npos ? 1 : slash);
     return;
   }
-  if (base.size() > 1 && !base.ends_with('/')) base += '/';
+  if (base.size() > 1) base += '/';
   base += component;
 }
 
@@ -19,6 +19,8 @@ void AppendComponent(std::string& base, std::string_view component) {
 
 void GetPosixPath(std::string& base, std::string_view path) {
   if (path.starts_with('/')) base = "/";
+  // $HOME may end with a "/", which ".." must not take for a component.
+  while (base.size() > 1 && base.ends_with('/')) base.pop_back();
   for (size_t start = 0; start < path.size();) {
     const size_t end = std::min(path.find('/', start), path.size());
     AppendComponent(base, path.substr(start, end - start));
