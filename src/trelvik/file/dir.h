@@ -36,7 +36,11 @@ enum class lock_mode {
 
 // How a new entry may be accessed. Where a pointer to it is null, the back end's defaults hold.
 struct file_access_internals {
-  uint32_t UnixMode;
+  static constexpr uint32_t kDefaultFileMode = 0644;
+
+  uint32_t UnixMode = kDefaultFileMode;
+  // Whether creating a file where a symbolic link stands opens the link's target, or fails.
+  bool FollowsLink = true;
 };
 
 // What an iterator answers for attributes, permissions and owners that it does not know.

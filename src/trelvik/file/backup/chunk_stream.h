@@ -106,8 +106,8 @@ struct backup_request : ioctl_request<RequestCode("BKUP")> {
 };
 
 // To a directory: makes one entry from the source's chunks. A file that exists is overwritten, a
-// folder that exists is used. A failure is a restore error and removes the entry, unless that is a
-// folder.
+// folder that exists is used; a link is never followed. A failure is a restore error and removes
+// what was made or overwritten, unless that is a folder.
 struct restore_request : ioctl_request<RequestCode("RSTR")> {
   restore_file_params Params;
   Common::StringView Name;

@@ -10,6 +10,7 @@ namespace RestoreHelpers {
 namespace {
 
 constexpr uint32_t kPrivateMode = 0600;
+constexpr uint32_t kSetIdBits = S_ISUID | S_ISGID;
 
 }  // namespace
 
@@ -38,10 +39,28 @@ bool EasyFileRestorer::ProceedError(Common::ErrorCode tolerated) {
 
 void EasyFileRestorer::CreateFile() {
   if (!MayCreate(file_type::regular)) return;
-  target_ = dir_.CreateO(name_, lock_mode::whole_file, nullptr);
+  // Through a link the data would overwrite a file that nobody has named.
+  const file_access_internals access{.FollowsLink = false};
+  target_ = dir_.CreateO(name_, lock_mode::whole_file, &access);
   if (!ProceedError()) return;
   if (!target_) return Record(FileError(LINE_TAG, kFileCreateError));
   type_ = file_type::regular;
+  MakePrivate();
+}
+
+void EasyFileRestorer::MakePrivate() {
+  const auto entry = LookAtEntry();
+  const uint32_t mode = entry ? entry->UnixPermissions() : kUnknownAttribute;
+  if (mode == kUnknownAttribute) return;
+  // A refusal is no failure: the file may be another user's, or its file system without modes.
+  dir_.SetUnixPermissions(name_, kPrivateMode);
+  if (!dir_.TakeError()) former_mode_ = mode & ~kSetIdBits;
+}
+
+void EasyFileRestorer::ReturnToFormerMode() {
+  if (!former_mode_) return;
+  dir_.SetUnixPermissions(name_, *former_mode_);
+  ProceedError();
 }
 
 void EasyFileRestorer::CreateDir() {
@@ -55,11 +74,16 @@ void EasyFileRestorer::CreateDir() {
   }
 }
 
+std::unique_ptr<i_dir::iterator> EasyFileRestorer::LookAtEntry() const {
+  if (!readable_) return nullptr;
+  auto entry = readable_->GetIterator(name_);
+  readable_->TakeError();
+  return entry;
+}
+
 bool EasyFileRestorer::IsFolder() const {
-  auto* readable = dynamic_cast<i_dir*>(&dir_);
-  if (!readable) return true;  // There is no way to look.
-  const auto entry = readable->GetIterator(name_);
-  readable->TakeError();
+  if (!readable_) return true;  // There is no way to look.
+  const auto entry = LookAtEntry();
   return entry && IsDirectory(entry->FileType());
 }
 
@@ -107,7 +131,7 @@ void EasyFileRestorer::SetOwnerAndPermissions(const posix_identity& identity) {
   if (identity.Permissions == kUnknownAttribute) return;
 
   // A program must not come to run as the user who restored it.
-  const uint32_t withheld = owner_refused ? S_ISUID | S_ISGID : 0;
+  const uint32_t withheld = owner_refused ? kSetIdBits : 0;
   dir_.SetUnixPermissions(name_, identity.Permissions & ~withheld);
   ProceedError(kFileUnsupported);
 }
@@ -118,8 +142,7 @@ void EasyFileRestorer::SetMacFlags(uint32_t flags) {
 
 security_answer EasyFileRestorer::Ask4SecurityWriting(const restore_file_params& params) const {
   if (!params.Callback) return security_answer::ignore;
-  auto* readable = dynamic_cast<i_dir*>(&dir_);
-  const Common::String path = readable ? readable->FullPath() + name_ : name_;
+  const Common::String path = readable_ ? readable_->FullPath() + name_ : name_;
   return params.Callback->QuerySecurityWrite(
       FileError(LINE_TAG, kFileSecurityWriteError).SetCause(failure_), path);
 }

@@ -27,6 +27,7 @@ class EasyFileRestorer : Common::NonCopyable {
   ro_file* Target() const { return target_.get(); }
 
   // Each makes the entry, unless it is there. One of another type is the failure "corrupted".
+  // A file is for its owner's eyes alone until it gets its permissions, which come after the data.
   void CreateFile();
   void CreateDir();
   void CreateNode(const posix_identity& identity);
@@ -37,6 +38,8 @@ class EasyFileRestorer : Common::NonCopyable {
   // Times that are 0 are filled in from the others.
   void SetTimes(file_times times);
   void SetOwnerAndPermissions(const posix_identity& identity);
+  // For a file whose permissions stay unknown: the mode that it had, or got when it was made.
+  void ReturnToFormerMode();
   // Never fails.
   void SetMacFlags(uint32_t flags);
 
@@ -48,12 +51,17 @@ class EasyFileRestorer : Common::NonCopyable {
   bool MayCreate(file_type type);
   // Takes the outcome of the directory's last operation: true for success and for `tolerated`.
   bool ProceedError(Common::ErrorCode tolerated = {});
+  // Null when the entry cannot be seen.
+  std::unique_ptr<i_dir::iterator> LookAtEntry() const;
   bool IsFolder() const;
+  void MakePrivate();
 
   ro_dir& dir_;
+  i_dir* const readable_ = dynamic_cast<i_dir*>(&dir_);  // its read side, if it has one
   const Common::String name_;
   std::optional<file_type> type_;
   std::unique_ptr<ro_file> target_;
+  std::optional<uint32_t> former_mode_;
   Common::Error failure_;
 };
 

@@ -110,6 +110,7 @@ void CommonRestoreChunkProcessor::ApplyAttributes(const restore_file_params& par
   const bool has_access = identity_ && identity_->HasAccess;
   if (dos_attributes_ != kUnknownAttribute) restorer_.SetDOSAttributes(dos_attributes_);
   if (times_.Modification != 0 || times_.Creation != 0) restorer_.SetTimes(times_);
+  if (!has_access || identity_->Permissions == kUnknownAttribute) restorer_.ReturnToFormerMode();
   if (has_access) restorer_.SetOwnerAndPermissions(*identity_);
 
   if (has_access && restorer_.Failure()) {

@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr uint32_t kDefaultFileMode = 0644;
 constexpr char kApplicationSupportDir[] = "/Library/Application Support";
 
 std::string CurrentDirectory() {
@@ -138,7 +137,9 @@ std::unique_ptr<rio_file> posix_dir::OpenEntry(entry_ref entry, int flags, lock_
 std::unique_ptr<rio_file> posix_dir::CreateEntry(Common::StringView name, int flags,
                                                  lock_mode locks,
                                                  const file_access_internals* access) {
-  auto file = OpenEntry(name, flags | O_CREAT, locks, access ? access->UnixMode : kDefaultFileMode);
+  const file_access_internals wanted = access ? *access : file_access_internals{};
+  if (!wanted.FollowsLink) flags |= O_NOFOLLOW;
+  auto file = OpenEntry(name, flags | O_CREAT, locks, wanted.UnixMode);
   if (last_error.Code() == kFileOpenError) {
     last_error = FileError(LINE_TAG, kFileCreateError).SetCause(last_error);
   }

@@ -22,8 +22,9 @@ Common::Error ReadResourceFork(i_file& chunk, size_t size, backup_callback* call
                                std::string& fork) {
   const auto copy = CreateMemoryFile();
   const auto signed_size = static_cast<int64_t>(size);
-  if (auto error = RestoreHelpers::RestoreExactly(chunk, *copy, signed_size, callback))
+  if (auto error = RestoreHelpers::RestoreExactly(chunk, *copy, signed_size, callback)) {
     return error;
+  }
   copy->Rewind();
   return ReadField(*copy, size, fork);
 }

@@ -118,6 +118,29 @@ TEST_F(PosixRestore, UsesWhatExistsOnlyWhenItIsOfTheSameKind) {
   EXPECT_EQ(Outcome(), "drwx------");
 }
 
+TEST_F(PosixRestore, NeverWritesThroughALink) {
+  Shell("printf precious > other");
+  for (const std::string target : {"other", "missing"}) {
+    Shell("ln -s " + target + " entry");
+    EXPECT_EQ(Run({kData, Identity(0, 0600)}), 0x4000Au);
+    EXPECT_EQ(Outcome("%F"), "symbolic link");
+  }
+  EXPECT_EQ(Shell("ls; cat other"), "other\nprecious");
+}
+
+TEST_F(PosixRestore, AFileIsPrivateUntilItsPermissionsAreKnown) {
+  struct Onlooker : ScriptedCallback {
+    void ReportProgress(uint64_t) override { Look(); }
+    std::function<void()> Look;
+  } callback;
+  std::string seen;
+  callback.Look = [&] { seen += Shell("stat -c %a entry"); };
+  EXPECT_EQ(Run({kData, Identity(0, 0640)}, &callback), 0u);
+  EXPECT_EQ(Run({kData}, &callback), 0u);
+  EXPECT_EQ(seen, "600\n600\n");
+  EXPECT_EQ(Outcome("%a"), "640");
+}
+
 TEST_F(PosixRestore, TheCallerDecidesAboutARefusedOwner) {
   BecomeOrdinaryUser();
   const std::vector<Chunk> foreign = {kData, Times(5000), Identity(0, 06700, "", /*owner=*/0)};

@@ -81,8 +81,9 @@ Common::Error zip_file_state::Load() {
 
   std::string directory;
   if (auto error = ReadRecord(end_position - size, size, directory)) return error;
-  if (!ParseCentralDir(directory, count, archive_offset))
+  if (!ParseCentralDir(directory, count, archive_offset)) {
     return FileError(LINE_TAG, kFileCorrupted);
+  }
   return Common::Success;
 }
 
