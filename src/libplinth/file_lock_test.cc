@@ -251,6 +251,7 @@ TEST_F(FileLock, AParkedDescriptorComesBackAsIfItWereNew) {
   LinuxExClose(parked);
   EXPECT_TRUE(OthersCanFlock("-x"));
   EXPECT_NE(Open(O_RDONLY), parked);
+  EXPECT_EQ(ErrnoOf(Open(O_WRONLY | O_CREAT | O_EXCL)), EEXIST);
 
   ASSERT_EQ(Open(O_WRONLY), parked);
   EXPECT_EQ(fcntl(parked, F_GETFD), 0);

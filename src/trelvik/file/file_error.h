@@ -6,8 +6,6 @@
 
 #include "trelvik/core/error.h"
 
-inline constexpr uint16_t kFileErrorModule = 4;
-
 inline constexpr Common::ErrorCode kFileReadError{0x40001};
 inline constexpr Common::ErrorCode kFileEof{0x40002};  // also the regular end of a listing
 inline constexpr Common::ErrorCode kFileWriteError{0x40003};

@@ -1,6 +1,7 @@
 #include "trelvik/file/utils.h"
 
 #include "trelvik/file/memory_file.h"
+#include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/testing/local_files.h"
 
 namespace {
@@ -49,6 +50,23 @@ TEST_F(FileUtilities, RemovalGoesOnAfterAFailureAndReportsTheFirst) {
   Shell("chmod 555 top/closed");
   EXPECT_EQ(Remove(u"top", false), 0x40014u);
   EXPECT_EQ(Tree(), "top top/closed top/closed/f ");
+}
+
+TEST_F(FileUtilities, RemovalLeavesMountPointsAloneAndReportsAListingThatBrokeOff) {
+  struct Listing : dir_iterator {
+    void Next() override { last_error = FileError(LINE_TAG, kFileReadError); }
+    std::unique_ptr<file_identifier> GetIdentifier() override { return nullptr; }
+    Common::String FileName() override { return u"mounted"; }
+    int64_t Size() override { return 0; }
+    file_type FileType() override { return file_type::mount_point; }
+  };
+  struct Folder : posix_dir {
+    using posix_dir::GetIterator;
+    using posix_dir::posix_dir;
+    std::unique_ptr<iterator> GetIterator() override { return std::make_unique<Listing>(); }
+  } folder(temp_.Path());
+  // Any attempt on the entry would have failed first, and with another code.
+  EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), 0x40001u);
 }
 
 TEST_F(FileUtilities, CopiesToTheEndAndTellsWhoFailed) {

@@ -1,5 +1,6 @@
 #include "trelvik/file/posix/posix_backup.h"
 
+#include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/testing/chunk_fixture.h"
 
 namespace {
@@ -155,6 +156,11 @@ TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
   const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink, nullptr, 4});
   ASSERT_EQ(CodeOf(error), 0x40014u);
   EXPECT_EQ(error.Head()->GetAString("path2"), "user.a");
+
+  const auto unreadable = dir_->OpenI(u".", lock_mode::byte_ranges);  // a folder has no data
+  const auto entry = dir_->GetIterator(u"file");
+  EXPECT_EQ(CodeOf(BackupHelpers::CommonBackupFile(unreadable.get(), entry.get(), {&sink})),
+            0x40001u);
 
   ASSERT_EQ(symlink("no text: \xFF", (temp_ / "link").c_str()), 0);
   EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"link").get(), {&sink})), EILSEQ);

@@ -118,6 +118,21 @@ TEST_F(PosixRestore, UsesWhatExistsOnlyWhenItIsOfTheSameKind) {
   EXPECT_EQ(Outcome(), "drwx------");
 }
 
+TEST_F(PosixRestore, DataThatDoesNotReachTheDiskIsAFailure) {
+  struct DeviceDir : posix_dir {
+    using posix_dir::posix_dir;
+    std::unique_ptr<ro_file> CreateO(Common::StringView, lock_mode,
+                                     const file_access_internals*) override {
+      return OpenO(Device, lock_mode::byte_ranges);
+    }
+    Common::StringView Device;
+  } dir(temp_.Path());
+  dir.Device = u"/dev/full";
+  EXPECT_EQ(CodeOf(Restore(dir, u"entry", {kData}).Cause()), 0x40004u);
+  dir.Device = u"/dev/null";  // takes every write, but cannot be flushed
+  EXPECT_EQ(CodeOf(Restore(dir, u"entry", {kData}).Cause()), 0x40003u);
+}
+
 TEST_F(PosixRestore, NeverWritesThroughALink) {
   Shell("printf precious > other");
   for (const std::string target : {"other", "missing"}) {
