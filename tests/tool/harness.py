@@ -37,7 +37,7 @@ NOBODY = Login("", "")
 # Unless a scenario has its own: with no room for a speed test, a whole run takes a moment.
 SMALL_ACCOUNTS = {"accounts": {"alice": {"quota": GIB}, "bob": {"quota": GIB}}}
 
-POINTER = "To get more information about connection verification tool and it errors please visit …"
+POINTER = "To get more information about connection verification tool and it errors please visit…"
 
 
 def framed(hint):

@@ -52,6 +52,10 @@ def typing(text, login=PASSWORD):
     return login._replace(typed=text)
 
 
+def issuing(**effects):
+    return faults({"request": "CreateAccountCertificates"} | effects)
+
+
 def file(**kind):
     return lambda machine: machine.add_certificate("my.pem", **kind)
 
@@ -92,7 +96,8 @@ class CommandLine(Table, ToolTest):
         Run("an empty login", "-u=", 1, ["User is not specified", USAGE]),
         Run("other spellings, a stray word, and the last value counts",
             "/u:nobody '/u: alice@example.com ' stray /h:{rest} /c:none", 0,
-            ["Enter password for user:  alice@example.com ", HOSTS_ONLY], login=typing("secret", NOBODY)),
+            ["Enter password for user:  alice@example.com ", HOSTS_ONLY],
+            login=typing("secret", NOBODY)),
         Run("a password on the command line is not used", "-p=secret -c=none", 4,
             ["Warning: do not specify a password in the command line.",
              "This is not a secure way to pass passwords to the connection verification tool. "
@@ -122,7 +127,8 @@ class Login(Table, ToolTest):
         Run("a wrong one-time code", "", 2,
             ["Error 0x640011: The one-time code is wrong…", framed(POINTER)],
             login=typing("two words\n000000\n", SECOND_FACTOR), counters={"data_centre.hosts": 0}),
-        Run("a wrong token", "-t=nonsense", 2, ["Error 0x640002: …token is not valid"], never=[ASKED]),
+        Run("a wrong token", "-t=nonsense", 2, ["Error 0x640002: …token is not valid"],
+            never=[ASKED]),
         Run("an unknown login", "-u=nobody", 2, ["Error 0x640003: …Check the service's address…"]),
         Run("a disabled account", "", 2, ["| Caused by error 0x640005: …is disabled…"],
             scenario=alice(disabled=True)),
@@ -137,8 +143,8 @@ class Login(Table, ToolTest):
                     "Please unblock https://{rest}:443 and 127.0.0.1:81 in firewall")]),
         Run("a proxy that does not resolve", "-x=proxy.example", 4,
             ["Using proxy server proxy.example:80.",
-             framed("Can't connect to proxy server proxy.example:80. Please check that proxy server "
-                    "is not blocked by firewall and name of proxy server is resolved")]),
+             framed("Can't connect to proxy server proxy.example:80. Please check that proxy "
+                    "server is not blocked by firewall and name of proxy server is resolved")]),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
             ["| Caused by error …407"], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,
@@ -152,7 +158,8 @@ class Login(Table, ToolTest):
         Run("the host list has a value of the wrong type", "", 2, ["| Caused by error 0x640004: …"],
             scenario=faults({"request": "hosts", "answer": {"port": []}})),
         Run("a second factor, with headers as HTTP/2 spells them", "-v -c=none", 0, [HOSTS_ONLY],
-            login=SECOND_FACTOR, scenario=faults({"server": "data_centre", "lower_case_headers": True})),
+            login=SECOND_FACTOR,
+            scenario=faults({"server": "data_centre", "lower_case_headers": True})),
     ]
 
 
@@ -170,7 +177,8 @@ class Servers(Table, ToolTest):
              framed("Can't connect to storage server 127.0.9.10:{storage_port}. …"),
              "Server 127.0.9.9:{storage_port}", "Exiting."],
             scenario={"storage": [{"name": "store.example", "address": "127.0.9.9"},
-                                  {"name": "store.example", "address": "127.0.9.10", "state": "dead"}]}),
+                                  {"name": "store.example", "address": "127.0.9.10",
+                                   "state": "dead"}]}),
         Run("a storage host on IPv6, through a proxy", "-x={proxy_url}", 0,
             ["\t::1 OK", "Server ::1:{storage_port}", STORAGE_OPENED],
             scenario={"storage": [{"address": "::1"}]}, counters={"proxy.gateway": 2}),
@@ -180,7 +188,8 @@ class Servers(Table, ToolTest):
             scenario={"extra_hosts": [{"host": "gone.example", "name": "storage", "port": 44445}]}),
         Run("other servers that are dead", "-c=none", 0,
             ["Check connection to 127.0.0.1:81  using system certificate store...failed",
-             framed("Can't connect to rpc server 127.0.0.1:81. Please unblock 127.0.0.1:81 in firewall"),
+             framed("Can't connect to rpc server 127.0.0.1:81. "
+                    "Please unblock 127.0.0.1:81 in firewall"),
              framed("Can't connect to rpc server 127.0.0.1:82. …"), HOSTS_ONLY],
             never=["Check connection to 127.0.0.1:82 …"],
             scenario={"extra_hosts": [{"host": "127.0.0.1", "name": "Storage", "port": 81},
@@ -189,9 +198,10 @@ class Servers(Table, ToolTest):
         Run("only the storage answers", "-x={proxy_url}", 4,
             ["\t{storage} OK", "\t{registration} FAILED", "\t{rest} FAILED", UNREACHABLE],
             scenario=faults({"server": "proxy", "request": "registration", "status": 403},
-                            {"server": "proxy", "request": "rest", "nth": 2, "times": 9, "status": 403})),
+                            {"server": "proxy", "request": "rest", "nth": 2, "times": 9,
+                             "status": 403})),
         Run("only the program's authorities know the service", "-c=none", 0,
-            ["Check connection to {registration}:{registration_port}  using system certificate store...failed",
+            ["Check connection to {registration}:…  using system certificate store...failed",
              "Check connection to {rest}:443  using system certificate store...failed",
              "Check for {rest}:443 (web)...OK", HOSTS_ONLY], system_trust=False),
         Run("a web page with an error status", "-c=none", 0,
@@ -203,25 +213,26 @@ class Servers(Table, ToolTest):
 class Certificates(Table, ToolTest):
     RUNS = [
         Run("auto, by default", "-v", 0,
-            ["Certificate is not specified, so using 'auto' value for certificate", STORAGE_OPENED]),
+            ["Certificate is not specified, so using 'auto' value for certificate",
+             STORAGE_OPENED]),
         Run("auto, with a token", "-v", 0,
             ["Connection to RPC server 'https://{rest}/api/1/rpc' with token", STORAGE_OPENED],
             never=["GetRedirect for …"], login=TOKEN),
         Run("auto, asked for despite a second factor", "-v -c=auto", 0,
             ["GetRedirect for bob@example.com ...", STORAGE_OPENED], login=SECOND_FACTOR),
         Run("auto uses the first of two", "", 0, [STORAGE_OPENED],
-            scenario=faults({"request": "CreateAccountCertificates", "certificate": ["good", "revoked"]})),
+            scenario=issuing(certificate=["good", "revoked"])),
         Run("auto does not fall back on the second", "", 2, ["certificate revoked"],
-            scenario=faults({"request": "CreateAccountCertificates", "certificate": ["revoked", "good"]})),
+            scenario=issuing(certificate=["revoked", "good"])),
         Run("auto refuses one", "", 2, ["Error 0x2720137: …"],
-            scenario=faults({"request": "CreateAccountCertificates", "certificates": 1})),
+            scenario=issuing(certificates=1)),
         Run("auto refuses three", "", 2, ["Error 0x2720137: …"],
-            scenario=faults({"request": "CreateAccountCertificates", "certificates": 3})),
+            scenario=issuing(certificates=3)),
         Run("auto succeeds at the tenth attempt", "", 0, [STORAGE_OPENED],
-            scenario=faults({"request": "CreateAccountCertificates", "times": 9, "do": "drop"}),
+            scenario=issuing(times=9, do="drop"),
             counters={"registration.CreateAccountCertificates": 10}),
         Run("auto makes no eleventh", "", 2, ["Error 0x2720136: …"],
-            scenario=faults({"request": "CreateAccountCertificates", "code": 22}),
+            scenario=issuing(code=22),
             counters={"registration.CreateAccountCertificates": 10}),
         Run("auto needs the system's authorities for the account server", "", 2,
             ["Error 0x12700a7: …", "| Caused by error 0x226003c: …"], system_trust=False,
@@ -237,7 +248,8 @@ class Certificates(Table, ToolTest):
             ["Error 0xbe0081: …", "Found user email (a@b.c) in registry", STORAGE_OPENED],
             prepare=agent("a@b.c", key="VuzAddressCache/Default")),
         Run("local, without an agent", "", 6,
-            ["Error 0x640012: …", "| Caused by error 0x64000d: …", NO_CERTIFICATE], login=SECOND_FACTOR),
+            ["Error 0x640012: …", "| Caused by error 0x64000d: …", NO_CERTIFICATE],
+            login=SECOND_FACTOR),
         Run("local, with an agent that has no account", "-c=local", 6,
             ["| Caused by error 0x64000d: …"], prepare=agent("")),
         Run("local, with an account name that leads out of the folder", "-c=local", 6,
@@ -258,22 +270,24 @@ class Certificates(Table, ToolTest):
 
 
 class Storage(Table, ToolTest):
-    THREE_HOSTS = {"storage": [{}, {"state": "dead"}, {}, {}]}
+    FOUR_HOSTS = {"storage": [{}, {"state": "dead"}, {}, {}]}
     RUNS = [
         Run("the first reachable address only", "", 0, ["Server {storage}:…", "Exiting."],
-            scenario=THREE_HOSTS, counters={"gateway.space_usage": 1}),
+            scenario=FOUR_HOSTS, counters={"gateway.space_usage": 1}),
         Run("all reachable addresses", "--all", 0,
             ["Server {storage}:…", STORAGE_OPENED, "Server {storage3}:…", STORAGE_OPENED,
              "Server {storage4}:…", STORAGE_OPENED, "Exiting."], never=["Server {storage2}:…"],
-            scenario=THREE_HOSTS, counters={"registration.CreateAccountCertificates": 1}),
+            scenario=FOUR_HOSTS, counters={"registration.CreateAccountCertificates": 1}),
         Run("all, until one fails", "--all", 2,
-            ["Server {storage3}:…", "Error 0x20303e9: …"], never=["Server {storage4}:…", "Exiting."],
-            scenario=THREE_HOSTS | faults({"request": "space_usage", "nth": 2, "code": NOT_PERMITTED})),
+            ["Server {storage3}:…", "Error 0x20303e9: …"],
+            never=["Server {storage4}:…", "Exiting."],
+            scenario=FOUR_HOSTS |
+            faults({"request": "space_usage", "nth": 2, "code": NOT_PERMITTED})),
         Run("auto through tinyproxy", "-v -x={proxy_url}", 0, [STORAGE_OPENED], scenario=TINYPROXY),
         Run("local through tinyproxy", "-v -x={proxy_url}", 0, [STORAGE_OPENED], scenario=TINYPROXY,
             login=SECOND_FACTOR, prepare=agent("bob@example.com", account="bob")),
         Run("a file and all addresses through tinyproxy", "-v -x={proxy_url} -c=my.pem --all", 0,
-            [STORAGE_OPENED] * 3, scenario=TINYPROXY | THREE_HOSTS, login=TOKEN, prepare=file()),
+            [STORAGE_OPENED] * 3, scenario=TINYPROXY | FOUR_HOSTS, login=TOKEN, prepare=file()),
         Run("a proxy user without a password", "-x=gate@{proxy}:{proxy_port}", 0, [STORAGE_OPENED],
             scenario={"proxy": {"user": "gate"}}, counters={"proxy.gateway": 2}),
         Run("version 2 of a gateway that has only 1", "-v2", 2,
@@ -286,19 +300,22 @@ class Storage(Table, ToolTest):
         Run("the listings", "-v", 0,
             ["d: 1", "d: 2", "Cloud dir / contains 2 directories and 0 files.",
              "f: a", "f: ü", "Cloud dir /1 contains 0 directories and 2 files."],
-            scenario=alice(quota=GIB, files={"1/a": 1, "1/ü": 2, "2/c": 3}), files=["1/a", "1/ü", "2/c"]),
+            scenario=alice(quota=GIB, files={"1/a": 1, "1/ü": 2, "2/c": 3}),
+            files=["1/a", "1/ü", "2/c"]),
         Run("the root cannot be listed", "", 2, ["| Caused by error 0x40014: Access is denied."],
             scenario=faults({"request": "dirlist", "code": NOT_PERMITTED})),
         Run("directory 1 cannot be listed", "", 2, ["| path: /1"],
             scenario=faults({"request": "dirlist", "nth": 3, "code": NOT_PERMITTED})),
-        Run("directory 1 is missing", "", 0, ["Speed test is skipped. …no directory '1'…", "Exiting."],
+        Run("directory 1 is missing", "", 0,
+            ["Speed test is skipped. …no directory '1'…", "Exiting."],
             scenario=alice(directories=["2"])),
         Run("one byte too little is free", "", 0,
             ["Speed test is skipped. Free space on storage is low ( 2 GB). Please free up space. "
              "We need at least 1 GB", "…half of the free space…", "Exiting."],
             scenario=alice(used=1), counters={"gateway.open": 0}),
         Run("the quota is overdrawn", "", 0,
-            ["Total: 3 GB", "Free: 0", "Available value is below zero, probably read-only certificate",
+            ["Total: 3 GB", "Free: 0",
+             "Available value is below zero, probably read-only certificate",
              "Speed test is skipped. …"], never=["Available: …"], scenario=alice(used=3 * GIB)),
         Run("an earlier run has left its file", "", 0,
             ["Found test file TESTDATA.DAT. Attempt to delete the it...", "Free: 1 GB"],
@@ -309,7 +326,8 @@ class Storage(Table, ToolTest):
         Run("the quota runs out while writing", "", 2,
             ["Starting writing test...", DELETING, "…The storage quota is used up."],
             never=["Average …"], scenario=alice(files={"1/backup": 0}) |
-            faults({"request": "append", "nth": 1, "ack_code": QUOTA_EXCEEDED}), files=["1/backup"]),
+            faults({"request": "append", "nth": 1, "ack_code": QUOTA_EXCEEDED}),
+            files=["1/backup"]),
         Run("and the test file cannot be deleted", "", 2,
             [DELETING, "The test file TESTDATA.DAT could not be deleted…", "…quota is used up."],
             scenario=alice() | faults({"request": "append", "code": QUOTA_EXCEEDED},

@@ -116,7 +116,8 @@ class Streams(ToolTest):
 
     def test_warnings_and_errors_alone_go_to_standard_error(self):
         machine = self.machine()
-        self.assertEqual(self.run_in_shell(machine, '"$@"', "-c=none", TOKEN).stderr, SKIPPED + "\n")
+        result = self.run_in_shell(machine, '"$@"', "-c=none", TOKEN)
+        self.assertEqual(result.stderr, SKIPPED + "\n")
         result = self.run_in_shell(machine, '"$@"', "-u=nobody", TOKEN)
         self.assertTrue(result.stderr.startswith("Error 0x640003: "), result.stderr)
         self.assertIn("# To get more information", result.stdout)
