@@ -127,6 +127,11 @@ class Streams(ToolTest):
         self.assertEqual(self.run_in_shell(machine, '"$@" <&- >&- 2>&-', "", TOKEN).returncode, 0)
         self.assertEqual(self.run_in_shell(machine, '"$@" <&-', "", PASSWORD).returncode, 4)
 
+    def test_a_reader_that_leaves_stops_nothing(self):
+        machine = self.machine()
+        self.run_in_shell(machine, '"$@" | true', "", TOKEN)
+        self.assertIn("Exiting.", machine.log("cvt_event.log"))
+
     def test_a_folder_that_takes_no_logs_stops_nothing(self):
         result = self.run_in_shell(self.machine(), 'cd /proc && "$@"', "", TOKEN)
         self.assertEqual(result.returncode, 0, result.stderr)

@@ -62,7 +62,7 @@ ExitStatus RunWithLogging(const Options& options) {
 }
 
 ExitStatus Main(int argc, char** argv) {
-  ReserveStandardStreams();
+  PrepareStandardStreams();
   Options options;
   try {
     options = ParseOptions(argc, argv);

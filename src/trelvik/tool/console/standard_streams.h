@@ -2,8 +2,9 @@
 
 namespace Tool {
 
-// Opens /dev/null for each standard stream that the program was started without. The next file or
-// socket would take its place otherwise, and be asked for the password or written over.
-void ReserveStandardStreams();
+// Makes the run independent of what becomes of its standard streams. One that the program was
+// started without is opened on /dev/null: the next file or socket would take its place otherwise.
+// A reader that goes away, as `head` does, no longer ends the program with the test file in place.
+void PrepareStandardStreams();
 
 }  // namespace Tool
