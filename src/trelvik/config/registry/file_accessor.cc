@@ -6,6 +6,7 @@
 
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/core/threads/thread.h"
 #include "trelvik/file/file_error.h"
 
 namespace Common::Registry {
@@ -15,9 +16,10 @@ constexpr StringView tmpSuffix = u".tmp";
 constexpr StringView kDamagedSuffix = u".damaged";
 constexpr file_access_internals kOwnerOnly{S_IRUSR | S_IWUSR};
 
-// Each lost attempt means that somebody else has saved. The limit is for a file system on which a
-// file never looks the same twice.
+// Each lost attempt means that somebody else is at work on a file. The limit is for a file system
+// on which a file never looks the same twice.
 constexpr int kMaxLockAttempts = 10000;
+constexpr uint32_t kDeadlockPauseMs = 1;
 
 void LockFirstByte(ri_file& file) { file.LockShared(0, 1, /*wait=*/true); }
 void LockFirstByte(rio_file& file) { file.LockExclusive(0, 1, /*wait=*/true); }
@@ -28,6 +30,14 @@ bool Describe(StringView path, struct stat& status) {
 }
 
 Error Unless(ErrorCode harmless, Error error) { return error.Code() == harmless ? Success : error; }
+
+// The host looks for deadlocks between processes, not threads: two processes that each hold a lock
+// in one thread and wait for the other's in a second look like one. It is none, because a thread
+// never waits for a registry file while it holds another.
+bool IsSeemingDeadlock(const Error& error) {
+  const Error cause = error.Find(kPosixError);
+  return cause && cause.Head()->GetNumber("code") == EDEADLK;
+}
 
 }  // namespace
 
@@ -43,7 +53,12 @@ Error FileAccessor::OpenLocked(std::unique_ptr<File>& file, Open open) {
     std::unique_ptr<File> opened = open();
     if (!opened) return folder_->TakeError();
     LockFirstByte(*opened);
-    if (Error error = Unless(kFileUnsupported, opened->TakeError())) return error;
+    const Error refusal = Unless(kFileUnsupported, opened->TakeError());
+    if (IsSeemingDeadlock(refusal)) {
+      Sleep(kDeadlockPauseMs);
+      continue;
+    }
+    if (refusal) return refusal;
     if (folder_->NameLeadsTo(name_, *opened)) {
       file = std::move(opened);
       return Success;
@@ -66,6 +81,14 @@ Error FileAccessor::OpenIO(std::unique_ptr<rio_file>& file) {
     if (created_file_) opened = folder_->OpenOrCreate(name_, lock_mode::byte_ranges, nullptr);
     return opened;
   });
+}
+
+Error FileAccessor::Remove() {
+  // What cannot be opened is removed without the lock.
+  std::unique_ptr<ri_file> locked;
+  OpenI(locked);
+  folder_->Remove(name_);
+  return folder_->TakeError();
 }
 
 Error FileAccessor::TmpOpenO(std::unique_ptr<ro_file>& temporary) {

@@ -8,8 +8,8 @@
 
 namespace Common::Registry {
 
-// The only way in which the registry opens, locks and replaces one of its files. Failures are the
-// file layer's errors. A file system without locks is used without them.
+// The only way in which the registry opens, locks, replaces and removes one of its files. Failures
+// are the file layer's errors. A file system without locks is used without them.
 class FileAccessor {
  public:
   // `folder` is a folder of the local file system.
@@ -22,6 +22,9 @@ class FileAccessor {
   // for a shared one, OpenIO for an exclusive one. OpenIO creates a missing file, empty.
   Error OpenI(std::unique_ptr<ri_file>& file);
   Error OpenIO(std::unique_ptr<rio_file>& file);
+
+  // Waits for a save that is under way, which would otherwise put the file back with all it held.
+  Error Remove();
 
   // The steps of a replacement, all under the lock of OpenIO.
 

@@ -32,14 +32,14 @@ Error MergeAndReplace(FileAccessor& accessor, rio_file& file, StringView name,
   if (!empty) {
     const Error error = LoadXmlData(file, on_disk);
     if (error && error.Code() != kFileCorrupted) return error;
-    // Damage is not somebody's deletion of every entry.
-    key.OnDiskData = on_disk ? on_disk.get() : key.OriginalData;
   }
+  // Damage is not somebody's deletion of every entry.
+  const bool damaged_or_foreign = !empty && (!on_disk || on_disk->Name != TAG_ROOT);
+  key.OnDiskData = damaged_or_foreign ? key.OriginalData : on_disk.get();
+
   std::unique_ptr<XmlTag> merged = CreateRegKeyRootXmlTag(name);
   MergeXmlRegistryDataRecursive(key, *merged);
   if (Error error = WriteTemporary(accessor, std::move(merged))) return error;
-
-  const bool damaged_or_foreign = !empty && (!on_disk || on_disk->Name != TAG_ROOT);
   if (Error error = damaged_or_foreign ? accessor.KeepAside() : Success) return error;
   return accessor.TmpRename();
 }
@@ -63,7 +63,9 @@ FileItem::FileItem(FileAccessor accessor, String name)
     : name_(std::move(name)), accessor_(std::move(accessor)) {
   if (const Error error = Load()) ReportLoadFailure(accessor_.Path(), error);
   if (!current_) current_ = CreateRegKeyRootXmlTag(name_);
-  SAFE_ASSERT(current_->getString(ATTR_NAME) == name_);
+  if (current_->getString(ATTR_NAME) != name_) {
+    SAFE_ASSERT_FAILED("CurrentXmlData->getString(ATTR_NAME, String()) == name");
+  }
   root_ = std::make_unique<TagItem>(*current_, modified_);
 }
 

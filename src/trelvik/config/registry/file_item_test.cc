@@ -8,11 +8,15 @@
 
 #include <filesystem>
 #include <functional>
+#include <future>
+#include <thread>
 
 #include "tests/support/command.h"
+#include "trelvik/config/registry/file_accessor.h"
 #include "trelvik/config/testing/registry_fixture.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/file/file_error.h"
+#include "trelvik/file/os_files.h"
 
 namespace Common {
 namespace {
@@ -96,15 +100,31 @@ TEST_F(RegistryFiles, TwoWritersAreMerged) {
   }
 }
 
-TEST_F(RegistryFiles, EightProcessesLoseNoValue) {
-  constexpr uint32_t kProcesses = 8, kRounds = 50;
+// So many processes, with so many threads each.
+class RegistryWriters : public RegistryFixture,
+                        public testing::WithParamInterface<std::tuple<uint32_t, uint32_t>> {
+ protected:
+  static constexpr uint32_t kRounds = 50;
+
+  // Each round of each writer opens the file, adds a value of its own, and lets go.
+  [[noreturn]] void WriteAndExit(uint32_t first_writer, uint32_t count) {
+    std::vector<std::jthread> threads;
+    for (uint32_t writer = first_writer; writer < first_writer + count; ++writer) {
+      threads.emplace_back([this, first = writer * kRounds] {
+        for (uint32_t n = first; n < first + kRounds; ++n) Set(App(), ToString(n), n);
+      });
+    }
+    threads.clear();
+    _exit(TakeFailures().empty() ? EXIT_SUCCESS : EXIT_FAILURE);
+  }
+};
+
+TEST_P(RegistryWriters, LoseNoValue) {
+  const auto [processes, threads] = GetParam();
   std::vector<pid_t> children;
-  for (uint32_t process = 0; process < kProcesses; ++process) {
+  for (uint32_t process = 0; process < processes; ++process) {
     children.push_back(fork());
-    if (children.back() != 0) continue;
-    for (uint32_t n = process * kRounds; n < (process + 1) * kRounds; ++n)
-      Set(App(), ToString(n), n);
-    _exit(static_cast<int>(TakeFailures().size()));
+    if (children.back() == 0) WriteAndExit(process * threads, threads);
   }
   for (const pid_t child : children) {
     int status = -1;
@@ -113,10 +133,28 @@ TEST_F(RegistryFiles, EightProcessesLoseNoValue) {
   }
 
   const Key app = App();
-  for (uint32_t n = 0; n < kProcesses * kRounds; ++n)
+  for (uint32_t n = 0; n < processes * threads * kRounds; ++n) {
     EXPECT_EQ(Get(app, ToString(n)), RegValueData(n));
+  }
   EXPECT_EQ(RunCommand("xmllint --noout " + ShellQuote(PathOf("App.config"))).status, 0);
   EXPECT_THAT(Files(), ElementsAre("App.config"));
+}
+
+INSTANTIATE_TEST_SUITE_P(, RegistryWriters, testing::Values(std::tuple(8, 1), std::tuple(3, 3)));
+
+TEST_F(RegistryFiles, ADeletionIsNotUndoneByASaveUnderWay) {
+  WriteApp(kValueA);
+  Registry::FileAccessor saver(OpenOSFiles()->OpenDir(ConvertFromUtf8(PathOf(""))), u"App.config");
+  std::unique_ptr<rio_file> locked;
+  ASSERT_FALSE(saver.OpenIO(locked));
+  WriteFile(PathOf("App.config.tmp"), "<registry name='App'/>");
+
+  auto deletion = std::async(std::launch::async, [&] { return Brand()->DeleteSubkey(u"App"); });
+  deletion.wait_for(std::chrono::milliseconds(100));
+  EXPECT_FALSE(saver.TmpRename());
+  locked.reset();
+  EXPECT_FALSE(deletion.get());
+  EXPECT_THAT(Files(), testing::IsEmpty());
 }
 
 TEST_F(RegistryFiles, ALookChangesNothing) {
@@ -125,6 +163,7 @@ TEST_F(RegistryFiles, ALookChangesNothing) {
       {"Empty.config", ""},
       {"Foreign.config", "<settings name='Foreign'><!-- theirs --></settings>"},
       {"Unreadable.config", "<registry name='Unreadable'><key name='k'/></registry>"},
+      {"\x01\xFF.config", "no key can have this name"},
       {"notes.txt", "\x89PNG"}};
   for (const auto& [name, content] : files) WriteFile(PathOf(name), content);
   chmod(PathOf("Unreadable.config").c_str(), 0);
@@ -156,13 +195,16 @@ TEST_F(RegistryFiles, DamagedAndForeignBytesAreKeptBeforeAChange) {
 }
 
 TEST_F(RegistryFiles, DamageSinceLoadingDeletesNothing) {
-  WriteApp(kValueA);
-  Key app = App();
-  Set(app, u"B", u"1");
-  WriteFile(PathOf("App.config"), "garbage");
-  app.reset();
-  EXPECT_EQ(Dump(App()), "A=0 B=1");
-  EXPECT_EQ(ReadFile(PathOf("App.config.damaged")), "garbage");
+  for (const std::string bytes : {"garbage", "<html/>"}) {
+    WriteApp(kValueA);
+    Key app = App();
+    Set(app, u"B", u"1");
+    WriteFile(PathOf("App.config"), bytes);
+    app.reset();
+    EXPECT_EQ(Dump(App()), "A=0 B=1");
+    EXPECT_EQ(ReadFile(PathOf("App.config.damaged")), bytes);
+    std::filesystem::remove(PathOf("App.config.damaged"));
+  }
 }
 
 TEST_F(RegistryFiles, AFailedSaveIsReportedAndLeavesTheFile) {

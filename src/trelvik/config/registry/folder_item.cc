@@ -56,14 +56,15 @@ class CommonDirItem final : public Item {
   // a running listing skip or repeat it.
   class Iterator final : public ItemIterator {
    public:
-    explicit Iterator(CommonDirItem& owner) : owner_(owner), names_(owner.List()) {}
+    explicit Iterator(CommonDirItem& owner) : owner_(owner), names_(owner.List()) {
+      SkipVanished();
+    }
 
     bool Valid() const override { return index_ < names_.size(); }
 
     void Next() override {
-      do {
-        ++index_;
-      } while (Valid() && Vanished());
+      ++index_;
+      SkipVanished();
     }
 
     String GetName() const override { return owner_.mask_.KeyName(names_[index_]); }
@@ -74,12 +75,14 @@ class CommonDirItem final : public Item {
       return Success;
     }
 
-    Error Delete() override {
-      owner_.folder_->Remove(names_[index_]);
-      return owner_.folder_->TakeError();
-    }
+    Error Delete() override { return owner_.Access(names_[index_]).Remove(); }
 
    private:
+    void SkipVanished() {
+      while (Valid() && Vanished()) ++index_;
+    }
+
+    // Also true of a name that is not UTF-8: converted, it leads nowhere.
     bool Vanished() const {
       owner_.folder_->GetIterator(names_[index_]);
       return owner_.folder_->TakeError().Code() == kFileNotFound;

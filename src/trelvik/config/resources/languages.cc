@@ -84,8 +84,8 @@ std::vector<std::string> MakeLanguageList() {
   }
   std::vector<std::string> languages;
   const auto add_once = [&](const std::string& language) {
-    if (std::count(languages.begin(), languages.end(), language) == 0)
-      languages.push_back(language);
+    if (std::find(languages.begin(), languages.end(), language) != languages.end()) return;
+    languages.push_back(language);
   };
   for (const std::string& locale : locales) {
     add_once(locale);

@@ -43,7 +43,7 @@ class XmlHandle {
     const Common::String name = Common::Widen(id);
     for (const auto& entry : root->Children) {
       if (entry->Name != "string") continue;
-      SAFE_ASSERT(entry->Text.size() == 1);
+      if (!entry->Children.empty()) SAFE_ASSERT_FAILED("(*iter)->Text.size() == 1");
       if (entry->getString("name") == name) return entry->Text.front().c_str();
     }
     SAFE_ASSERT(false);

@@ -1,7 +1,7 @@
 // A program that tests install beside resource modules of their own making.
 //
-//   resource_probe text       raises a file error as the first act of eight threads; prints its
-//   text resource_probe bundle     extracts the CA bundle; prints its path, and the files beside it
+//   resource_probe text       prints the text of a file error, the first act of eight threads
+//   resource_probe bundle     extracts the CA bundle; prints its path, and the files beside it
 //   resource_probe separate   the same for separate certificates
 //
 // A Common::Error is printed as its code, with status 1.
