@@ -16,7 +16,7 @@
 #include "trelvik/config/testing/registry_fixture.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/file/file_error.h"
-#include "trelvik/file/os_files.h"
+#include "trelvik/file/posix/posix_dir.h"
 
 namespace Common {
 namespace {
@@ -142,9 +142,25 @@ TEST_P(RegistryWriters, LoseNoValue) {
 
 INSTANTIATE_TEST_SUITE_P(, RegistryWriters, testing::Values(std::tuple(8, 1), std::tuple(3, 3)));
 
+TEST_F(RegistryFiles, ASaverKeepsWhatAnotherWroteRightAfterItFoundNoFile) {
+  struct OvertakenFolder : posix_dir {
+    using posix_dir::posix_dir;
+    std::unique_ptr<rio_file> OpenIO(entry_ref entry, lock_mode locks) override {
+      std::unique_ptr<rio_file> missing = posix_dir::OpenIO(entry, locks);
+      WriteFile(ConvertToUtf8(FullPath()) + "App.config", "theirs");
+      return missing;
+    }
+  };
+  Registry::FileAccessor saver(std::make_unique<OvertakenFolder>(PathOf("")), u"App.config");
+  std::unique_ptr<rio_file> locked;
+  ASSERT_FALSE(saver.OpenIO(locked));
+  saver.Abandon(*locked);
+  EXPECT_EQ(ReadFile(PathOf("App.config")), "theirs");
+}
+
 TEST_F(RegistryFiles, ADeletionIsNotUndoneByASaveUnderWay) {
   WriteApp(kValueA);
-  Registry::FileAccessor saver(OpenOSFiles()->OpenDir(ConvertFromUtf8(PathOf(""))), u"App.config");
+  Registry::FileAccessor saver(std::make_unique<posix_dir>(PathOf("")), u"App.config");
   std::unique_ptr<rio_file> locked;
   ASSERT_FALSE(saver.OpenIO(locked));
   WriteFile(PathOf("App.config.tmp"), "<registry name='App'/>");
@@ -155,6 +171,19 @@ TEST_F(RegistryFiles, ADeletionIsNotUndoneByASaveUnderWay) {
   locked.reset();
   EXPECT_FALSE(deletion.get());
   EXPECT_THAT(Files(), testing::IsEmpty());
+}
+
+TEST_F(RegistryFiles, WhatAnotherHasDeletedWithItsFileStaysDeleted) {
+  WriteApp(kValueA);
+  {
+    const Key brand = Brand();
+    const Key app = Open(brand, u"App");
+    ASSERT_FALSE(Brand()->DeleteSubkey(u"App"));
+    Set(Create(brand, u"App"), u"B", u"1");
+    EXPECT_EQ(Get(app, u"B"), RegValueData(u"1"));
+    ASSERT_FALSE(Brand()->DeleteSubkey(u"App"));
+  }
+  EXPECT_EQ(Dump(Brand()), "App(B=1)");
 }
 
 TEST_F(RegistryFiles, ALookChangesNothing) {
@@ -176,6 +205,9 @@ TEST_F(RegistryFiles, ALookChangesNothing) {
     EXPECT_EQ(Dump(brand),
               "Damaged() Dangling() Empty() Foreign() Unreadable() notes.txt() pipe()");
   }
+  EXPECT_THAT(TakeFailures(EventLevel::Warning),
+              ElementsAre(kFileCorrupted, kFileNotFound, kFileAccessDenied, kFileCorrupted,
+                          kFileUnsupported));
   chmod(PathOf("Unreadable.config").c_str(), 0600);
   for (const auto& [name, content] : files) EXPECT_EQ(ReadFile(PathOf(name)), content);
   EXPECT_EQ(Files(), names);

@@ -26,6 +26,7 @@ TEST_F(RegistryKeys, NamesMatchInAnyCaseAndKeepTheirOwn) {
 TEST_F(RegistryKeys, ValuesOfEveryKindSurviveTheFile) {
   const RegValueData values[] = {
       u" two\r\n\"lines\" ", std::vector<String>{u"a", u" b"}, uint32_t{0},
+      uint64_t{0},  // differs from the one before in its type alone
       uint64_t{1} << 40,     std::vector<uint8_t>(),           TypedBinaryValue{1, {0, 255}}};
   for (const RegValueData& data : values) {
     Set(App(), u"v", data);

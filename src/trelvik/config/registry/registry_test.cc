@@ -1,10 +1,13 @@
 #include "trelvik/config/registry/registry.h"
 
 #include <gmock/gmock.h>
+#include <pwd.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 
+#include "trelvik/config/registry/hives.h"
 #include "trelvik/config/testing/registry_fixture.h"
 #include "trelvik/file/os_files.h"
 
@@ -50,6 +53,13 @@ TEST_F(RegistryHives, EachKeepsItsFilesInItsFolder) {
   }
   EXPECT_EQ(Dump(Hive(RegRoot::kLocalMachine)),
             "Software(Tarvion(X() ClassesRoot() Policies() Users()) Policies(Tarvion(X())))");
+}
+
+TEST_F(RegistryHives, TheUsersFolderLiesInTheHomeOfThePasswdEntry) {
+  const passwd* user = getpwuid(getuid());
+  if (user == nullptr) GTEST_SKIP() << "This user has no entry";
+  EXPECT_EQ(std::filesystem::path(ConvertToUtf8(Registry::DefaultFolders().User)),
+            user->pw_dir + std::string("/Library/Application Support/Tarvion/Registry"));
 }
 
 TEST_F(RegistryHives, AFolderThatCannotBeMadeIsAnError) {

@@ -46,15 +46,15 @@ void RegistryFixture::WriteApp(const std::string& content) const {
   WriteFile(PathOf("App.config"), "<registry name='App'>" + content + "</registry>");
 }
 
-std::vector<Common::ErrorCode> RegistryFixture::TakeFailures() {
+std::vector<Common::ErrorCode> RegistryFixture::TakeFailures(Common::EventLevel level) {
   const std::lock_guard lock(mutex_);
-  return std::exchange(failures_, {});
+  return std::exchange(failures_[level], {});
 }
 
 void RegistryFixture::TraceError(const char*, Common::EventLevel level,
                                  const Common::Error& error) {
   const std::lock_guard lock(mutex_);
-  if (level == Common::EventLevel::Error) failures_.push_back(error.Code());
+  failures_[level].push_back(error.Code());
 }
 
 Key Open(const Key& parent, Common::StringView path) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -31,8 +32,8 @@ class RegistryFixture : public testing::Test, private Common::TraceLogic {
   std::vector<std::string> Files() const;
   void WriteApp(const std::string& content) const;
 
-  // The codes of the error-level events since the last call.
-  std::vector<Common::ErrorCode> TakeFailures();
+  // The codes of the events of that level since the last call. No error may be left at the end.
+  std::vector<Common::ErrorCode> TakeFailures(Common::EventLevel level = Common::EventLevel::Error);
 
   TempDir dir_;
 
@@ -43,7 +44,7 @@ class RegistryFixture : public testing::Test, private Common::TraceLogic {
   void TraceError(const char*, Common::EventLevel level, const Common::Error& error) override;
 
   std::mutex mutex_;
-  std::vector<Common::ErrorCode> failures_;
+  std::map<Common::EventLevel, std::vector<Common::ErrorCode>> failures_;
 };
 
 Key Open(const Key& parent, Common::StringView path);
