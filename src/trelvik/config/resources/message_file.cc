@@ -1,11 +1,9 @@
 #include "trelvik/config/resources/message_file.h"
 
 #include <atomic>
-#include <bit>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <span>
 
 #include "trelvik/config/resources/language_events.h"
@@ -13,6 +11,7 @@
 #include "trelvik/core/error_data.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/file/little_endian.h"
 #include "trelvik/file/os_path.h"
 
 namespace {
@@ -33,13 +32,9 @@ struct KeptFile {
 };
 std::atomic<const KeptFile*> kept_files = nullptr;
 
-// Numbers and texts are used as they lie in the file.
-static_assert(std::endian::native == std::endian::little);
-
 uint32_t NumberAt(const uint8_t* file, uint32_t offset) {
-  uint32_t number = 0;
-  std::memcpy(&number, file + offset, sizeof number);
-  return number;
+  const std::string_view bytes(reinterpret_cast<const char*>(file), offset + sizeof(uint32_t));
+  return LoadLittleEndian<uint32_t>(bytes, offset);
 }
 
 uint64_t TextOffset(const uint8_t* file, uint32_t slot) {
