@@ -91,6 +91,13 @@ TEST(Transport, ARedirectKeepsTheBodyButNeverLeavesHttps) {
   }
 }
 
+TEST(Transport, ALoopOfRedirectsIsGivenUp) {
+  const Service service(
+      R"({"faults": [{"nth": 1, "times": 40, "status": 302, "headers": {"Location": "/"}}]})");
+  EXPECT_EQ(CodesThrown([&] { Connect(service)->Get({}); }),
+            TransferFailure(CURLE_TOO_MANY_REDIRECTS));
+}
+
 TEST(Transport, AFailedTransferNamesTheRequest) {
   const Service service;
   const auto transport = Connect(service);

@@ -8,8 +8,8 @@
 #include "trelvik/network/http/transport.h"
 
 // Transports over libcurl. A request may take 20 seconds to connect and 120 in all, and its answer
-// may have 64 MiB; from https it follows redirects to https only. Each is logged on the channel
-// "curl".
+// may have 64 MiB; one that began with https follows redirects to https only. Each is logged on the
+// channel "curl".
 namespace Http::Curl {
 
 namespace CurlDetails {

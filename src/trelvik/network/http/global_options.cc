@@ -13,6 +13,9 @@ namespace Http::Curl {
 namespace {
 
 constexpr long kVerifyHostName = 2;
+// Without a limit, a loop of redirects would repeat the request, password and all, thousands of
+// times a second, and then be reported as a time-out.
+constexpr long kMaxRedirects = 30;
 constexpr const char* kNoText = nullptr;
 
 CURLcode ssl_ctx_callback(CURL*, void* context, void* certificates) try {
@@ -47,6 +50,7 @@ void GlobalOptions::SetCustomCACertificates(CaProvider provider) {
 void GlobalOptions::Set(Handle& handle) {
   SetHttpsOptions(handle);
   handle.Set(CURLOPT_FOLLOWLOCATION, 1L);
+  handle.Set(CURLOPT_MAXREDIRS, kMaxRedirects);
   SetProxyOptions(handle);
 }
 

@@ -36,7 +36,7 @@ class GlobalOptions {
   // environment names are never used.
   void SetProxySettings(const Network::HttpProxySettings& settings) { proxy_ = settings; }
 
-  // Applies the options to a handle, which they must outlive. Redirects are followed.
+  // Applies the options to a handle, which they must outlive. Up to 30 redirects are followed.
   void Set(Handle& handle);
 
  private:
