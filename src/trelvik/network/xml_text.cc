@@ -3,6 +3,7 @@
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/memory_file.h"
+#include "trelvik/network/document_size.h"
 
 namespace Network {
 namespace {
@@ -34,6 +35,9 @@ std::string XmlEscape(std::string_view text) {
 }
 
 std::unique_ptr<xml_parser::tag> ParseXml(std::string_view text, Common::ErrorCode malformed) {
+  if (text.size() > kMaxDocumentSize) {
+    throw Common::Error(LINE_TAG, malformed, "The XML document is too long.");
+  }
   const std::unique_ptr<Common::MemoryFile> file = CreateMemoryFile();
   file->Write(text.data(), text.size());
   file->Rewind();

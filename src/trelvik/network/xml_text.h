@@ -13,8 +13,8 @@ namespace Network {
 // The text as the content of an element.
 std::string XmlEscape(std::string_view text);
 
-// The root of a document; never null. A malformed one throws an error with the caller's code, and
-// the place of the damage in its text.
+// The root of a document; never null. One that is malformed or too long throws an error with the
+// caller's code; its text tells where the damage is.
 std::unique_ptr<xml_parser::tag> ParseXml(std::string_view text, Common::ErrorCode malformed);
 
 // The element's text up to its first child, in UTF-8.

@@ -73,6 +73,7 @@ TEST_F(AccountClient, AFailedRedirectTellsWhyAndLeavesTheTokenAlone) {
       {404, Answer("badrequest", no_storage), {0x012700BD, 0x247000D}},
       {300, "", {0x012700BD, 0x2470013}},
       {200, "not XML", {0x012700AC, 0x012700D0}},
+      {200, Redirect("h", "1") + std::string(4 << 20, ' '), {0x012700AC, 0x012700D0}},
       {200, "<R><Status>OK</Status><Description/></R>", {0x012700AC, 0x012700D0}},
       {200, Answer("OK", "<Host>h</Host>"), {0x012700AC, 0x012700D0}},
       {200, Redirect("", "1"), {0x012700AC, 0x012700AC}},
@@ -85,8 +86,9 @@ TEST_F(AccountClient, AFailedRedirectTellsWhyAndLeavesTheTokenAlone) {
   for (const auto& test : cases) {
     UserToken token{.Host = u"before"};
     const Common::Error error = Answering(test.body, test.status).GetRedirect(kLogin, u"", token);
-    EXPECT_EQ(error.Code().Value(), 0x012700A7u) << test.body;
-    EXPECT_EQ(CodesOf(error.Cause()), test.reason) << test.body;
+    SCOPED_TRACE(test.body.substr(0, 200));
+    EXPECT_EQ(error.Code().Value(), 0x012700A7u);
+    EXPECT_EQ(CodesOf(error.Cause()), test.reason);
     EXPECT_EQ(token.Host, u"before");
   }
 }

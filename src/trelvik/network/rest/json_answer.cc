@@ -4,11 +4,15 @@
 
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/document_size.h"
 #include "trelvik/network/rest/errors.h"
 
 namespace Sorn {
 
 Json::Value ParseJson(std::string_view body) {
+  if (body.size() > Network::kMaxDocumentSize) {
+    throw JsonParseError(LINE_TAG, "The document is too long.");
+  }
   Json::Reader reader;
   Json::Value document;
   try {

@@ -14,7 +14,7 @@ namespace Sorn {
 // In the body of a 401: the account wants a one-time code.
 inline constexpr uint32_t kSecondFactorRequired = 1037;
 
-// Throws kJsonParseError.
+// Throws kJsonParseError, also for a body that is too long or too deep.
 Json::Value ParseJson(std::string_view body);
 
 // The two errors for a body that is of no use; `code` is one of those with a "Response".

@@ -82,7 +82,8 @@ TEST(SornApi, AnAnswerOfTheWrongShapeIsAnErrorOfOurs) {
   for (const std::string& body :
        {std::string(), std::string("7"), std::string("{}"), std::string("[1]"),
         std::string(R"([{"port": "443"}])"), std::string(R"([{"port": -1}])"),
-        std::string(R"([{"host": []}])"), std::string(100000, '[')}) {
+        std::string(R"([{"host": []}])"), std::string(100000, '['),
+        "[]" + std::string(4 << 20, ' ')}) {
     EXPECT_EQ(CodesThrown([&] { Answering(body).GetHosts(); }), Codes{0x640004})
         << body.substr(0, 20);
   }
