@@ -31,7 +31,7 @@ std::string MaskMarkedSecret(std::string_view line) {
   return masked;
 }
 
-// The rest of a header that was folded, or sent in pieces. Its name is gone, so it may be any.
+// The rest of a header that was folded. Its name is gone, so it may be any.
 bool IsHeaderFragment(std::string_view line) {
   if (line.empty()) return false;
   if (line.front() == ' ' || line.front() == '\t') return true;
@@ -42,9 +42,18 @@ std::string MaskHeaderLine(std::string_view line) {
   return IsHeaderFragment(line) ? std::string(kMask) : MaskMarkedSecret(line);
 }
 
+// A head that does not go out at once is traced in pieces, and each but the first may begin in the
+// middle of a secret.
+std::string WithoutLeadingFragment(std::string_view piece) {
+  const std::string_view first = piece.substr(0, piece.find("\r\n"));
+  const bool is_request_line =
+      first.ends_with(" HTTP/1.0") || first.ends_with(" HTTP/1.1") || first.ends_with(" HTTP/2");
+  if (is_request_line || first.empty()) return std::string(piece);
+  return std::string(kMask).append(piece.substr(first.size()));
+}
+
 using LineMasker = std::string (*)(std::string_view line);
 
-// The head of a request comes as one piece.
 std::string MaskEachLine(std::string_view text, LineMasker mask) {
   std::string masked;
   while (!text.empty()) {
@@ -81,7 +90,7 @@ std::string TraceLine(curl_infotype kind, std::string_view data) {
     case CURLINFO_HEADER_IN:
       return TextLine("<= Recv header: ", data, MaskHeaderLine);
     case CURLINFO_HEADER_OUT:
-      return TextLine("=> Send header: ", data, MaskHeaderLine);
+      return TextLine("=> Send header: ", WithoutLeadingFragment(data), MaskHeaderLine);
     case CURLINFO_DATA_IN:
       return SizeLine("<= Recv data: ", data);
     case CURLINFO_DATA_OUT:

@@ -24,7 +24,8 @@ TEST(CurlTrace, LinesHoldEverythingButSecrets) {
        "Accept: */*\r\nCookie: a=S; cookie: S\r\n\r\n",
        "=> Send header: GET / HTTP/1.1\r\nAUTHORIZATION: ***\r\nProxy-Authorization: ***\r\n"
        "Accept: */*\r\nCookie: ***"},
-      {CURLINFO_HEADER_OUT, "restOfS\r\nAccept: */*\r\n", "=> Send header: ***\r\nAccept: */*"},
+      {CURLINFO_HEADER_OUT, "restOfS; Expires=1:2\r\nAccept: */*\r\n",
+       "=> Send header: ***\r\nAccept: */*"},
       {CURLINFO_TEXT, "h2h3 [authorization: Basic S]\n", "== Info: h2h3 [authorization: ***]"},
       {CURLINFO_TEXT, "[HTTP/2] [1] [cookie: id=S]\n", "== Info: [HTTP/2] [1] [cookie: ***]"},
       {CURLINFO_TEXT, "Added cookie id=\"S\" for domain h, path /, expire 0\n",
