@@ -7,6 +7,8 @@ namespace Platform {
 
 bool MakePrivatePipe(int (&ends)[2]) { return pipe2(ends, O_CLOEXEC) == 0; }
 
+bool MakeNonBlockingPipe(int (&ends)[2]) { return pipe2(ends, O_CLOEXEC | O_NONBLOCK) == 0; }
+
 void CloseDescriptors(int first, int last) {
   if (close_range(first, last, 0) == 0) return;
   // Older kernels and strict containers refuse the call.

@@ -4,8 +4,12 @@
 
 namespace Platform {
 
+UniqueFd OpenSocket(int domain, int type, int protocol) {
+  return UniqueFd(socket(domain, type | SOCK_CLOEXEC, protocol));
+}
+
 UniqueFd OpenNonBlockingSocket(int domain, int type) {
-  return UniqueFd(socket(domain, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  return OpenSocket(domain, type | SOCK_NONBLOCK, 0);
 }
 
 UniqueFd AcceptNonBlocking(int listener) {
@@ -14,6 +18,13 @@ UniqueFd AcceptNonBlocking(int listener) {
 
 ssize_t SendWithoutSignal(int socket, std::string_view bytes) {
   return send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+}
+
+ssize_t SendWithoutSignal(int socket, std::span<iovec> parts) {
+  msghdr message{};
+  message.msg_iov = parts.data();
+  message.msg_iovlen = parts.size();
+  return sendmsg(socket, &message, MSG_NOSIGNAL);
 }
 
 std::optional<uid_t> PeerUser(int socket) {

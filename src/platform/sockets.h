@@ -3,19 +3,24 @@
 #pragma once
 
 #include <sys/types.h>
+#include <sys/uio.h>
 
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "platform/unique_fd.h"
 
 namespace Platform {
 
+UniqueFd OpenSocket(int domain, int type, int protocol);
 UniqueFd OpenNonBlockingSocket(int domain, int type);
 UniqueFd AcceptNonBlocking(int listener);
 
 // `send`, except that a peer who has left is the error EPIPE and no signal.
 ssize_t SendWithoutSignal(int socket, std::string_view bytes);
+// The same for a gathered write.
+ssize_t SendWithoutSignal(int socket, std::span<iovec> parts);
 
 // The effective user of the process at the other end of a local socket.
 std::optional<uid_t> PeerUser(int socket);

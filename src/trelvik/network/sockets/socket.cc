@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <sys/socket.h>
 
+#include "platform/sockets.h"
+
 Socket Socket::CreateSocket(int family, int type, int protocol) {
-  return Socket(Network::SocketDescriptor(socket(family, type | SOCK_CLOEXEC, protocol)));
+  return Socket(Platform::OpenSocket(family, type, protocol));
 }
 
 bool Socket::SetNonBlockingMode(bool on) {

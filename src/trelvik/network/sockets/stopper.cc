@@ -1,10 +1,10 @@
 #include "trelvik/network/sockets/stopper.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
 
+#include "platform/descriptors.h"
 #include "trelvik/core/debug/trace.h"
 #include "trelvik/core/error.h"
 #include "trelvik/network/errors.h"
@@ -20,7 +20,7 @@ constexpr short kWritable = POLLOUT;
 
 SocketStopper::SocketStopper() {
   int ends[2];
-  if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) {
+  if (!Platform::MakeNonBlockingPipe(ends)) {
     const int number = errno;
     throw Common::Error(LINE_TAG, kCannotCreatePipe).AddPosixError(LINE_TAG, number);
   }

@@ -4,18 +4,13 @@
 
 #include <algorithm>
 
+#include "platform/sockets.h"
+
 namespace Network {
 namespace {
 
 // iovec serves both directions, so it cannot say that a write leaves the bytes alone.
 iovec Part(std::span<const char> bytes) { return {const_cast<char*>(bytes.data()), bytes.size()}; }
-
-msghdr Message(std::span<iovec> parts) {
-  msghdr message{};
-  message.msg_iov = parts.data();
-  message.msg_iovlen = parts.size();
-  return message;
-}
 
 }  // namespace
 
@@ -26,13 +21,13 @@ Transfer::Transfer(std::span<char> first, std::span<char> second)
     : parts_{Part(first), Part(second)} {}
 
 ssize_t Transfer::SendTo(int descriptor) {
-  const msghdr message = Message(parts_);
-  // Without the flag, a peer that has gone away kills the process.
-  return Advance(sendmsg(descriptor, &message, MSG_NOSIGNAL));
+  return Advance(Platform::SendWithoutSignal(descriptor, parts_));
 }
 
 ssize_t Transfer::ReceiveFrom(int descriptor, int flags) {
-  msghdr message = Message(parts_);
+  msghdr message{};
+  message.msg_iov = parts_.data();
+  message.msg_iovlen = parts_.size();
   return Advance(recvmsg(descriptor, &message, flags));
 }
 
