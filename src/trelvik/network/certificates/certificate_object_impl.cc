@@ -149,8 +149,9 @@ std::vector<uint8_t> CertificateObjectImpl::ToPem() const {
   if (PEM_write_bio_X509(memory.get(), certificate_.get()) <= 0) {
     throw Common::Error(LINE_TAG, kCannotEncodeCertificate);
   }
-  if (key_ && !WritePrivateKey(*memory, *key_))
+  if (key_ && !WritePrivateKey(*memory, *key_)) {
     throw SslFailure("Failed to dump PrivateKey to BIO!");
+  }
 
   char* text = nullptr;
   const long size = BIO_get_mem_data(memory.get(), &text);

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/network/certificates/openssl.h"
 #include "trelvik/network/errors.h"
 
@@ -13,10 +14,11 @@ namespace {
 
 // Takes the number that the first two characters make, if both are digits.
 std::optional<int> TakeTwoDigits(std::string_view& text) {
-  const std::string_view digits = text.substr(0, 2);
-  if (digits.size() < 2 || digits.find_first_not_of("0123456789") != digits.npos) return {};
+  if (text.size() < 2 || !Common::IsAsciiDigit(text[0]) || !Common::IsAsciiDigit(text[1]))
+    return {};
+  const int number = (text[0] - '0') * 10 + (text[1] - '0');
   text.remove_prefix(2);
-  return (digits[0] - '0') * 10 + (digits[1] - '0');
+  return number;
 }
 
 int TakeField(std::string_view& text) {

@@ -25,7 +25,8 @@ class GlobalOptions {
   // Whether a trusted authority must have issued it; on at first.
   void SetVerifyPeer(bool on) { verify_peer_ = on; }
 
-  // The authorities of this PEM file are trusted, and no others.
+  // The authorities of this PEM file are trusted, and no others. Without a file and a provider,
+  // libcurl's built-in ones are.
   void SetCACertificatesLocation(std::string path) { ca_file_ = std::move(path); }
 
   // The provider's authorities are trusted, and no others, whatever file was named. The first

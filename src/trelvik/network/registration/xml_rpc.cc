@@ -33,8 +33,9 @@ Value ReadValue(const Element& element) {
   const Element& content = *element.Children.front();
   Value value{TypeNamed(content.Name), Network::TextOf(content)};
   if (value.Kind == Value::Type::Array) {
-    for (const auto& item : Child(content, "data").Children)
+    for (const auto& item : Child(content, "data").Children) {
       value.Items.push_back(ReadValue(*item));
+    }
   } else if (value.Kind == Value::Type::Struct) {
     for (const auto& member : content.Children) {
       value.Items.push_back(ReadValue(Child(*member, "value")));

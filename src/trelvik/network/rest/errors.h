@@ -1,13 +1,9 @@
 #pragma once
 
-#include <cstdint>
-
 #include "trelvik/core/error_code.h"
 
+// The tool's own errors are of the same module, 0x64.
 namespace Sorn {
-
-// The tool's own errors are of this module too.
-inline constexpr uint16_t kSornApiErrorModule = 0x64;
 
 // Statuses above 399; each error has the field "StatusCode".
 inline constexpr Common::ErrorCode kUnauthorized{0x640002};     // 401

@@ -82,8 +82,9 @@ Error ShareAccess::MountShare(HostInfo& host, const String& name, String& mount_
     const int status = machine_.Helper.Execute(
         {"mount", host.Address, host.NameForShares(), Common::ConvertToUtf8(spelling), path},
         CredentialsFor(host));
-    if (status == VelsmbBin::kSuccess)
+    if (status == VelsmbBin::kSuccess) {
       return HandOutMount(RecordMount(host, name, path), mount_point);
+    }
 
     // Without a record, the clean-up would not find the folder.
     if (share == nullptr) SmbRemoveMountPoint(path);

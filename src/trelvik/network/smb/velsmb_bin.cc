@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <utility>
 
 #include "trelvik/core/process/process.h"
 #include "trelvik/core/secret.h"

@@ -17,7 +17,7 @@ class ConnectionEstablishmentMethod {
   virtual ~ConnectionEstablishmentMethod() = default;
 
   // Blocks until `stream` is a new interruptible socket, or returns kCannotConnect and leaves it
-  // alone. Throws only kCannotCreatePipe.
+  // alone. Throws only when the system gives no pipe (kCannotCreatePipe) or no thread for a timer.
   [[nodiscard]] virtual Common::Error ConnectTo(const Socket::Address& address, uint32_t timeout_ms,
                                                 std::unique_ptr<StreamSocket>& stream) const = 0;
   [[nodiscard]] virtual Common::Error ConnectTo(const std::string& host, uint32_t port,
