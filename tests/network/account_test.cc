@@ -58,6 +58,9 @@ TEST(Account, SubaccountsCanBeChangedAndReadBack) {
   EXPECT_EQ(active.Desc.Name, u"a & b");
   EXPECT_EQ(active.Desc.Description, u"\u00FC");
   EXPECT_EQ(active.CurrentStorageSize, 3u << 20);
+  std::vector<Subaccount> all;
+  ASSERT_EQ(CodesOf(account->GetAllSubaccounts(all)), Codes{});
+  EXPECT_EQ(all.at(0).Desc.Name, u"a & b");
   EXPECT_EQ(CodesOf(account->SetDesc(9, {})), (Codes{0x012700AA, 0x012700A1, 0x012700BD}));
 }
 
@@ -78,8 +81,12 @@ TEST(Account, EveryOtherActionIsUnderstoodAndFailsUnderItsOwnCode) {
                  server->GetAccessToken(kAlice, token).Code().Value()};
   };
   EXPECT_THAT(try_all(), testing::Each(0));
+  EXPECT_THAT(service.Requests(),
+              testing::ElementsAre("GetRedirect", "GetMachineToken", "StartMovingToCloud",
+                                   "FinishMovingToCloud", "UpdateStorageSize", "GetMachineToken"));
+  for (const Json::Value& request : service.Log()) EXPECT_EQ(request["data"]["Subaccount"], "1");
   EXPECT_EQ(port, service.AddressOf("registration").Port);
-  EXPECT_NE(token, "");
+  EXPECT_EQ(token, service.Account("token"));
 
   service.SetFaults(R"([{"code": "InternalError"}])");
   EXPECT_EQ(try_all(),

@@ -1,7 +1,5 @@
 #include "tests/network/service_test.h"
-#include "tests/support/temp_dir.h"
 #include "trelvik/core/text/base64.h"
-#include "trelvik/logging/initialize.h"
 #include "trelvik/network/rest/sorn_api.h"
 
 namespace TestSupport {
@@ -81,17 +79,11 @@ TEST(Rest, WrongSecretsAreRefused) {
 TEST(Rest, TheTraceOfLoginsThroughTinyproxyHoldsNoSecret) {
   const Service service(kTinyproxy);
   const Network::HttpProxySettings proxy = service.Proxy();
-  const TempDir folder;
-  {
-    const Logging::Initialize logging({.LogFolder = folder.Path()});
-    Logging::FileConfig file("curl.log", /*append=*/true, 1 << 24, /*one_day=*/false);
-    file.Level = Logging::kDebug;
-    Logging::TuneChannel("curl", file);
+  const std::string log = TraceOf([&] {
     LogInWithPassword(service, &proxy);
     LogInWithCode(service, &proxy);
     LogInWithToken(service, &proxy);
-  }
-  const std::string log = ReadFile(folder / "curl.log");
+  });
   const std::string url = service.Server("data_centre").Url + "/api/1/login/";
   EXPECT_THAT(log, HasSubstr("] +GET " + url));
   EXPECT_THAT(log, HasSubstr("] -GET " + url + ", code: 401, elapsed time "));

@@ -6,6 +6,8 @@
 #include <string>
 
 #include "tests/support/stand_in.h"
+#include "tests/support/temp_dir.h"
+#include "trelvik/logging/initialize.h"
 #include "trelvik/network/http/transport.h"
 #include "trelvik/network/sockets/proxy_settings.h"
 #include "trelvik/network/testing/failures.h"
@@ -49,6 +51,20 @@ class Service : public StandIn {
 // Each test is a process of its own, so the environment need not be restored.
 inline void TrustSystemWide(const std::string& bundle) {
   setenv("SSL_CERT_FILE", bundle.c_str(), 1);
+}
+
+// What `step` writes into the log channel "curl" at its finest level.
+template <typename Step>
+std::string TraceOf(Step step) {
+  const TempDir folder;
+  {
+    const Logging::Initialize logging({.LogFolder = folder.Path()});
+    Logging::FileConfig file("curl.log", /*append=*/true, 1 << 24, /*one_day=*/false);
+    file.Level = Logging::kDebug;
+    Logging::TuneChannel("curl", file);
+    step();
+  }
+  return ReadFile(folder / "curl.log");
 }
 
 // The chain of a transfer that ended with that result of libcurl.

@@ -178,6 +178,18 @@ TEST(Trust, TheBundleAndTheSystemsListEachStandAlone) {
   EXPECT_EQ(TryGet(rest, both), untrusted);
 }
 
+// No test can put an authority among the machine's own, but libcurl tells which places it loads.
+TEST(Trust, LibcurlsBuiltInAuthoritiesAreNotLoaded) {
+  const Service service;
+  TrustSystemWide(service.Authority());
+  const std::string trace = TraceOf([&] {
+    EXPECT_EQ(TryGet(service.Server("rest"), Sorn::GetCurlOptionSystemCert()), Codes{});
+    Connect(service)->Get({});
+  });
+  EXPECT_THAT(trace, HasSubstr("CAfile: " + service.Authority()));
+  EXPECT_THAT(trace, testing::Not(HasSubstr("/etc/")));
+}
+
 TEST(Trust, ACertificateMustBeValidAndNameTheServer) {
   const Service service(R"({"certificates": {"rest": "wrong_name", "data_centre": "expired"}})");
   for (const char* server : {"rest", "data_centre"}) {
