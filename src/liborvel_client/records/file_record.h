@@ -5,8 +5,8 @@
 #include <memory>
 #include <string>
 
+#include "libkiv_io/poisoned.h"
 #include "liborvel_client/file.h"
-#include "liborvel_client/records/poisoned.h"
 #include "liborvel_client/v1/appender.h"
 #include "liborvel_client/v1/locks.h"
 #include "liborvel_client/v1/names.h"

@@ -8,8 +8,8 @@
 #include "libkiv_io/context.h"
 #include "libkiv_io/file.h"
 #include "libkiv_io/list.h"
+#include "libkiv_io/poisoned.h"
 #include "libkiv_io/waits.h"
-#include "liborvel_client/records/poisoned.h"
 #include "platform/export.h"
 
 struct msr_session;

@@ -4,7 +4,7 @@
 
 #include "libkiv_io/bufqueue.h"
 #include "libkiv_io/list.h"
-#include "liborvel_client/records/poisoned.h"
+#include "libkiv_io/poisoned.h"
 
 struct msr_conn;
 

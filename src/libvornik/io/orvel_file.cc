@@ -4,6 +4,7 @@
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
+#include "libkiv_io/poisoned.h"
 #include "libkiv_io/process.h"
 #include "liborvel_client/file.h"
 #include "libvornik/io/orvel.h"
@@ -11,7 +12,9 @@
 
 namespace {
 
-struct file_data {
+struct file_handle : ar_io_file, poisoned_when_freed {};
+
+struct file_data : poisoned_when_freed {
   orvel_client* client;  // Counted: the open file needs it.
   orvel_file* file;
   ar_io_orvel_timeouts timeouts;
@@ -92,7 +95,7 @@ int file_stat(ar_io_file* handle, kiv_stat* status, ar_error* /*error*/) {
 }
 
 int file_close(ar_io_file* handle, ar_error* /*error*/) {
-  const std::unique_ptr<ar_io_file> owned(handle);
+  const std::unique_ptr<file_handle> owned(static_cast<file_handle*>(handle));
   const std::unique_ptr<file_data> data(&data_of(handle));
   const int result = call(handle, AR_ORVEL_CLOSE, orvel_file_close);
   orvel_client_put(data->client);
@@ -156,10 +159,11 @@ int ar_io_open_orvel_file_cl(orvel_client* client, const std::string& path, uint
 
 void ar_io_wrap_orvel_file(orvel_file* open_file, const ar_io_orvel_timeouts* timeouts,
                            ar_io_file** file) {
-  auto* data = new file_data{orvel_client_get(orvel_file_get_client(open_file)), open_file,
-                             timeouts != nullptr ? *timeouts : orvel_timeout};
-  *file =
-      new ar_io_file{kiv_current_process(), orvel_file_get_path(open_file), orvel_file_ops, data};
+  auto* data = new file_data{.client = orvel_client_get(orvel_file_get_client(open_file)),
+                             .file = open_file,
+                             .timeouts = timeouts != nullptr ? *timeouts : orvel_timeout};
+  *file = new file_handle{
+      {kiv_current_process(), orvel_file_get_path(open_file), orvel_file_ops, data}};
 }
 
 orvel_file* ar_io_file_orvel_get_file(ar_io_file* file) { return data_of(file).file; }
