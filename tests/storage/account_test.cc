@@ -110,6 +110,7 @@ TEST_F(Account, TakesAStateOfUpToOneMebibyte) {
 TEST_F(Account, AMissingFileCountsAsDeletedOnlyAfterAnUnansweredAttempt) {
   StartWithFiles();
   EXPECT_EQ(Delete("/1/a"), 0);
+  service_->Tell("drop_connections");  // One that was closed while idle makes no such attempt.
   EXPECT_EQ(Delete("/1/a"), -KIV_ERR_NOT_FOUND);
   service_->SetFaults(R"([{"request": "unlink", "nth": 1, "code": "0x00980074"}])");
   EXPECT_EQ(Delete("/1/a"), -KIV_ERR_NOT_FOUND);

@@ -57,6 +57,19 @@ TEST_F(Connecting, TwentyListingsAtOnceShareTwoConnections) {
   EXPECT_EQ(Count("handshake"), 2);
 }
 
+TEST_F(Connecting, IdleConnectionsThatTheGatewayHasClosedCostNoAttempt) {
+  Start(R"({"faults": [{"request": "dirlist", "hold": true}]})");
+  for (const char* path : {"/1/a", "/1/b", "/1/c", "/1/d"}) Open(path);
+  auto listings = Meanwhile([&] { ListAtOnce(10); });
+  EXPECT_TRUE(service_->WaitFor("held", 10));
+  service_->Release();
+  listings.get();
+
+  service_->Tell("drop_connections");
+  EXPECT_THAT(List("/"), ElementsAre("1"));
+  EXPECT_THAT(ClientLog(), testing::Not(HasSubstr("failed to send the request")));
+}
+
 TEST_F(Connecting, ThoseWhoWaitForAFailingConnectionMakeTheirOwn) {
   Start(R"({"faults": [{"request": "handshake", "times": 3, "do": "drop"}]})");
   ListAtOnce(6);

@@ -1,5 +1,7 @@
 #include "liborvel_client/v1/pool.h"
 
+#include <poll.h>
+
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -31,6 +33,21 @@ int v1_conn_co(msr_conn* conn) {
   return 0;
 }
 
+// Nothing arrives on an idle connection but its end.
+bool has_ended(const msr_conn& idle) {
+  pollfd socket{.fd = kiv_co_file_fd(*idle.file), .events = POLLIN};
+  return poll(&socket, 1, /*timeout=*/0) > 0;
+}
+
+// Each of them would cost a request an attempt and a longer pause, in all more than a lock's lease,
+// and would leave a delete or a rename in doubt whether it has been carried out.
+void drop_ended_connections(msr_session& session) {
+  for (msr_conn& idle : cd_list_items(&session.conns_idle, &msr_conn::link)) {
+    if (!has_ended(idle)) return;  // This one is taken next.
+    msr_conn_abort(idle);
+  }
+}
+
 int grow(orvel_client& client, uint32_t timeout_ms) {
   msr_session& session = client.session;
   ++session.nr_connecting;
@@ -49,6 +66,8 @@ int wait_for_slot(msr_session& session, unsigned limit) {
 
 int orvel_conn_get_or_create_once(orvel_client& client, uint32_t timeout_ms, msr_conn*& conn) {
   msr_session& session = client.session;
+  // Not in the loop: a gateway that hangs up after every handshake would be called without a pause.
+  drop_ended_connections(session);
   while (!session.closing) {
     // Whoever is out of time would only spoil a good connection.
     if (const int error = kiv_co_ctx_state().to_err()) return error;

@@ -8,8 +8,8 @@ struct msr_conn;
 struct msr_session;
 struct orvel_client;
 
-// Takes the connection that has been idle longest, makes a new one, or waits for one. Retries until
-// the caller's deadline, and then returns the failure that it kept meeting.
+// Takes the connection that has been idle longest and is still open, makes a new one, or waits for
+// one. Retries until the caller's deadline, and then returns the failure that it kept meeting.
 int orvel_conn_get_or_create(orvel_client& client, msr_conn*& conn);
 
 // Gives back a connection that was taken, once no request uses it. An aborted one is closed.
