@@ -54,11 +54,12 @@ TRELVIK_EXPORT int orvel_file_close(orvel_file* file);
 // Copies the pieces, less than 2 GiB in all, to the end of the file and returns their size. They
 // are not durable before orvel_file_sync has said so. Waits while memory is short (memory_limit.h).
 //
-// Appends, syncs and truncations of one file must not overlap. The first failure of one of them,
-// the end of the caller's deadline included, stays: all later ones and the close return it.
+// Appends, syncs and truncations of one file must not overlap. The first failure that puts data in
+// doubt, the end of the caller's deadline included, stays: all later ones and the close return it.
 TRELVIK_EXPORT int orvel_file_append(orvel_file* file, const iovec* pieces, int count);
 
-// Returns 0 once everything appended is on the service's disk.
+// Returns 0 once everything appended is on the service's disk. With kOrvelSyncSnapshot a snapshot
+// is taken then, unless the gateway keeps none; its failure is returned, but does not stay.
 TRELVIK_EXPORT int orvel_file_sync(orvel_file* file, uint32_t flags);
 
 // Cuts the file to length zero.
@@ -72,11 +73,14 @@ TRELVIK_EXPORT uint64_t orvel_file_get_append_offset(const orvel_file* file);
 TRELVIK_EXPORT int orvel_file_pread(orvel_file* file, uint64_t offset, int size, void* buffer);
 
 // Frees the space of the ranges, which then read as zeros; the length stays. -30: a range ends
-// beyond the file; -38: it lies in the last 320 MiB, and the gateway cannot punch there.
+// beyond the file; -38: it lies in the last 320 MiB, and the gateway cannot punch there. Syncs
+// first if a range is not confirmed yet. Must not overlap another punch or a change of the lock
+// level.
 TRELVIK_EXPORT int orvel_file_punch_holes(orvel_file* file, int count,
                                           const orvel_punch_range* ranges);
 
-// A read handle has level kOrvelLockRead only, a write handle the other two; all else is -30.
+// A read handle has level kOrvelLockRead only, a write handle the other two; all else is -30. A
+// raise that fails is dropped; a lowering that fails is made up for in the background.
 TRELVIK_EXPORT int orvel_file_change_lock_level(orvel_file* file, int level);
 
 // What the gateway has confirmed: appended bytes count once they are acknowledged. Only a proxy

@@ -84,6 +84,41 @@ TEST_F(Locking, AFailedRaiseIsDroppedAndAFailedLoweringIsMadeUpFor) {
   EXPECT_TRUE(Eventually([&] { return Locks("1/a") == "1"; }));
 }
 
+TEST_F(Locking, ALoweringThatRunsOutOfTimeBehindARenewalIsMadeUpFor) {
+  Start(R"({"faults": [{"request": "lock", "hold": true}]})");
+  orvel_file* file = nullptr;
+  In([&] {
+    ASSERT_EQ(orvel_file_open(client_, &file, "/1/a", kCreate | kOrvelOpenTruncate), 0);
+    // The renewal that was to lower the lock now keeps it exclusive.
+    EXPECT_EQ(orvel_file_change_lock_level(file, kOrvelLockExclusive), 0);
+  });
+  EXPECT_TRUE(service_->WaitFor("held"));
+  EXPECT_EQ(In([&] { return orvel_file_change_lock_level(file, kOrvelLockWrite); }, 100),
+            -KIV_ERR_TIMEOUT);
+  service_->Release();
+  EXPECT_TRUE(Eventually([&] { return Locks("1/a") == "1"; }));
+  EXPECT_EQ(Close(file), 0);
+}
+
+TEST_F(Locking, ALevelThatMayBeLostIsNotReportedAsHeld) {
+  Start();
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(remote_orvel_file_change_lock_level(file, kOrvelLockExclusive), 0);
+  // The gateway lowers the lock, but the client does not get to know.
+  service_->SetFaults(R"([{"request": "lock", "nth": 1, "answer": {"invoke_id": 0}}])");
+  In([&] {
+    EXPECT_EQ(orvel_file_change_lock_level(file, kOrvelLockWrite), -KIV_ERR_PROTOCOL);
+    EXPECT_EQ(orvel_file_change_lock_level(file, kOrvelLockExclusive), -KIV_ERR_PROTOCOL);
+  });
+  ASSERT_TRUE(Eventually([&] { return service_->Log("lock").size() == 3; }));
+  EXPECT_EQ(service_->Log("lock")[2]["lock_level"], kOrvelLockWrite);
+
+  file = Open("/1/b");
+  service_->Tell("expire_locks");
+  for (const int level : {kOrvelLockExclusive, kOrvelLockWrite})
+    EXPECT_EQ(remote_orvel_file_change_lock_level(file, level), -KIV_ERR_WRONG_LOCK_ID);
+}
+
 TEST_F(Locking, ARenewalThatHangsDoesNotKeepACloseBeyondItsDeadline) {
   Start(R"({"faults": [{"request": "lock", "do": "silence"}]})");
   orvel_file* file = Open("/1/a", kCreate | kOrvelOpenTruncate);

@@ -83,20 +83,24 @@ int change_level(orvel_file& file, int level) {
   if (const kiv_sys_result result = v1_lock_renewer::wait_while_renewing(file); result.failed()) {
     kiv_co_log(KIV_LOG_ERROR, "%s: failed to wait for an ongoing lock renewal to finish: %i (%s)",
                file.tag(), result.raw(), result.text());
+    // A lowering is left to the renewer, or an exclusive lock would shut readers out for good.
+    lock.wanted_level = std::min(lock.wanted_level, level);
     return -KIV_ERR_TIMEOUT;
   }
+  if (level == lock.level && lock.last_renewal_result != 0) return lock.last_renewal_result;
   // This also calls off a lowering that is still due.
   lock.wanted_level = level;
-  if (level == lock.level) return lock.last_renewal_result;
+  if (level == lock.level) return 0;
 
   lock.last_renewal_result = 0;
   renewer.remove(file);
   const int error = orvel_lock_renew(file);
-  if (error) {
-    // A failed raise is dropped; a failed lowering is left to the renewer.
-    lock.wanted_level = std::min(lock.wanted_level, lock.level);
-    renewer.add(file);
-  }
+  if (!error) return 0;
+  // Until a renewal succeeds, nobody may be told that the present level is still held.
+  if (level < lock.level || error == -KIV_ERR_WRONG_LOCK_ID) lock.last_renewal_result = error;
+  // A failed raise is dropped; a failed lowering is left to the renewer.
+  lock.wanted_level = std::min(level, lock.level);
+  renewer.add(file);
   return error;
 }
 
