@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "trelvik/logging/manager/self_trace.h"
 #include "trelvik/logging/vocabulary/name_template.h"
 #include "trelvik/logging/vocabulary/words.h"
 
@@ -20,7 +21,11 @@ Backend::Visit::Visit(Backend& backend, bool lock)
 
 Backend::Visit::~Visit() {
   innermost_visit = outer_;
-  if (locked_) backend_.lock_.Unlock();
+  Unlock();
+}
+
+void Backend::Visit::Unlock() {
+  if (std::exchange(locked_, false)) backend_.lock_.Unlock();
 }
 
 bool Backend::Visit::IsUnderWay(const Backend& backend) {
@@ -58,9 +63,13 @@ bool Backend::SkipEvent(const LogEvent& event) const {
 
 void Backend::Deliver(LogEvent& event) {
   if (Visit::IsUnderWay(*this)) return;
-  const Visit visit(*this, backend_flags_ & BF_SERIALIZE);
+  Visit visit(*this, backend_flags_ & BF_SERIALIZE);
   ++usage_count_;
   HandleEvent(event);
+  if (!pending_trace_) return;
+  const Trace trace = *std::exchange(pending_trace_, std::nullopt);
+  visit.Unlock();
+  LogTrace(trace.Level, "%s", trace.Text.c_str());
 }
 
 LoggingResult Backend::ReadLog(int, std::string&, int) { return kResultNoReadableLog; }

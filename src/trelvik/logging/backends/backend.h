@@ -36,6 +36,9 @@ class Backend : Common::NonCopyable {
     explicit Visit(Backend& backend, bool lock = true);
     ~Visit();
 
+    // Gives the lock up early. The thread still counts as being at work in the back end.
+    void Unlock();
+
     static bool IsUnderWay(const Backend& backend);
 
    private:
@@ -95,10 +98,19 @@ class Backend : Common::NonCopyable {
 
   PrefixParams GetPrefix() const { return {GetConfig().MsgPrefix, prefix_resolved_}; }
 
+  // LogTrace for a HandleEvent under BF_SERIALIZE: the line is logged once the back end's lock is
+  // free. Two channels that both take the self-trace would otherwise wait for each other's lock.
+  void TraceAfterEvent(int level, std::string text) { pending_trace_ = {level, std::move(text)}; }
+
   // The index in a property name such as "log-file-1".
   static std::optional<uint32_t> LogFileIndex(std::string_view property);
 
  private:
+  struct Trace {
+    int Level;
+    std::string Text;
+  };
+
   virtual void HandleEvent(LogEvent& event) = 0;
   // Acts on the configuration that SetConfig has just stored.
   virtual LoggingResult ApplyConfig(const char* /*channel*/) { return LOGGING_RC_NOERROR; }
@@ -113,6 +125,7 @@ class Backend : Common::NonCopyable {
   std::string redirection_;
   std::vector<std::string> links_;
   Mutex lock_;
+  std::optional<Trace> pending_trace_;
   std::atomic<uint64_t> usage_count_ = 0;
   std::vector<Property> properties_;
   std::map<std::string, std::string, std::less<>> custom_properties_;

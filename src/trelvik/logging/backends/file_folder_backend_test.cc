@@ -93,6 +93,17 @@ TEST_F(FileFolderTest, RetentionDeletesTheAgedThenTheOldestOfTooMany) {
   EXPECT_THAT(Files(), ElementsAre("other.log", "p_a.log", "p_c.log", "p_other.txt"));
 }
 
+TEST_F(FileFolderTest, RetentionDoesNotFollowALinkInTheFoldersPlace) {
+  ASSERT_EQ(Shell("mkdir victim && ln -s victim logs"), 0);
+  Put("victim/p_a.log", "precious", hours(99));
+  config_.Folder = folder_ / "logs";
+  config_.MaxAge = 1;
+  Tune(config_);
+  EXPECT_TRUE(Eventually([&] { return Panics().starts_with("Symlink found"); }));
+  Stop();
+  EXPECT_EQ(Read("victim/p_a.log"), "precious");
+}
+
 TEST_F(FileFolderTest, NeedsAFolderUnlessDisabled) {
   config_.Folder.clear();
   EXPECT_EQ(Tune(config_), LOGGING_RC_INVALID_PARAM);

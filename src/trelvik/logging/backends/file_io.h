@@ -48,7 +48,8 @@ class FileIo : Common::NonCopyable {
   // counts as several.
   static LoggingResult Read(const std::string& path, int lines, std::string& text);
 
-  // Removes the symbolic links that must not be followed. False when that fails.
+  // Removes the symbolic links that must not be followed. False when that fails. A path that ends
+  // in '/' stands for the folder alone.
   static bool PreCheckFile(const std::string& path);
   // `open` behind PreCheckFile, without a lock. Only this one leaves its failure, in errno, to the
   // caller.

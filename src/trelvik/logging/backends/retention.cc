@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/threads.h"
 #include "trelvik/logging/manager/contain.h"
 #include "trelvik/logging/manager/self_trace.h"
@@ -50,14 +51,16 @@ void Retention::WorkerFunc() {
 }
 
 void Retention::ApplyRetentionRules() {
+  const std::string folder = JoinPaths(ResolveLogPath(home_dir_, folder_), "");
+  // A symbolic link in the folder's place would turn the rules on somebody else's files.
+  if (!FileIo::PreCheckFile(folder)) return;
   const uint32_t max_files = MaxFiles;
   std::vector<FoundFile> files;
-  EnumerateFiles(ResolveLogPath(home_dir_, folder_), prefix_, extension_,
-                 [&](const FoundFile& file) {
-                   if (stop_event_.Wait(0)) return false;
-                   if (!RemoveIfTooOld(file) && max_files != kNoLimit) files.push_back(file);
-                   return true;
-                 });
+  EnumerateFiles(folder, prefix_, extension_, [&](const FoundFile& file) {
+    if (stop_event_.Wait(0)) return false;
+    if (!RemoveIfTooOld(file) && max_files != kNoLimit) files.push_back(file);
+    return true;
+  });
   file_count_ = RemoveOldestFiles(std::move(files), max_files);
 }
 

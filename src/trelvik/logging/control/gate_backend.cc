@@ -5,7 +5,6 @@
 
 #include "trelvik/logging/host/waitable_objects.h"
 #include "trelvik/logging/manager/logging_manager.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {
@@ -59,8 +58,8 @@ void GateBackend::HandleEvent(LogEvent& event) {
                          .Text = event.GetOutputBuffer(GetFlags(), GetPrefix()),
                          .Channel = channel};
   if (socket_.SendTo(receiver_, packet.Encode()) || event.IsAsync()) return;
-  LogTrace(kDebug, "GateBackend: unable to send packet to %s:%i error\n", Config.Server.c_str(),
-           static_cast<int>(Config.Port));
+  TraceAfterEvent(kDebug, "GateBackend: unable to send packet to " + Config.Server + ':' +
+                              std::to_string(Config.Port) + " error\n");
 }
 
 bool GateBackend::ApplyFilter(std::string_view channel, int level) {

@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 
 #include <ctime>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -114,6 +115,25 @@ TEST_F(UdpTest, AGateWithoutAListSendsEverything) {
   peer_.SendTo(Receive().Sender, "no list");
   Log(LOG_TAG, kDebug, Channel("gate"), "sent");
   EXPECT_EQ(ReceiveEvent(), "gate:sent");
+}
+
+TEST_F(UdpTest, AGateTellsOfAFailureWithoutHoldingItsLock) {
+  TuneChannel("gate", GateConfig(9, "no address", nullptr, false));
+  // Stands for a second gate, whose own failure another thread is about to report to the first.
+  Recorder trace;
+  trace.Become("logging-trace");
+  std::future<void> other;
+  trace.OnEvent = [&] {
+    other = std::async(std::launch::async, [] {
+      std::string serial;
+      Logger().GetProperty("gate", "serial", serial);
+    });
+    EXPECT_EQ(other.wait_for(60s), std::future_status::ready);
+  };
+  Say("gate", "lost");
+  trace.OnEvent = nullptr;
+  EXPECT_THAT(trace.Take(),
+              testing::Contains("GateBackend: unable to send packet to no address:9 error\n"));
 }
 
 TEST_F(UdpTest, AGateToTheOwnReceiverDoesNotLoop) {

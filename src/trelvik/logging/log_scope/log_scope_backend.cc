@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "trelvik/logging/host/paths.h"
+#include "trelvik/logging/host/scoped_value.h"
 #include "trelvik/logging/host/threads.h"
 #include "trelvik/logging/log_scope/gz_writer.h"
 #include "trelvik/logging/log_scope/log_scope_manager.h"
@@ -110,6 +111,7 @@ void LogScopeBackend::StopChannel() {
 void LogScopeBackend::HandleEvent(LogEvent& event) {
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   if (line_.empty()) return;
+  if (writing_self_trace) takes_self_trace_ = true;
   AppendString(line_);
   TraceStatistics();
   if (event.GetCommonData().Level >= kCritical) FlushBuffers();
@@ -132,14 +134,12 @@ void LogScopeBackend::DbgPrint(const char* format, ...) {
 void LogScopeBackend::TraceStatistics() {
   const Clock::time_point now = Clock::now();
   if (now - statistics_time_ < kStatisticsPeriod) return;
-  // One at a time: two channels that both take the self-trace would wait for each other's lock.
-  static std::atomic_flag tracing;
-  if (tracing.test_and_set()) return;
-  const TextQueue::Statistics queue = queue_.GetStatistics();
-  LogTrace("LogScope(%s): queueSize=%zu maxQueueSize=%zu reallocations=%u", channel_.c_str(),
-           queue.Size, queue.LargestSize, queue.Reallocations);
   statistics_time_ = now;
-  tracing.clear();
+  const TextQueue::Statistics queue = queue_.GetStatistics();
+  TraceAfterEvent(kInformation, "LogScope(" + channel_ +
+                                    "): queueSize=" + std::to_string(queue.Size) +
+                                    " maxQueueSize=" + std::to_string(queue.LargestSize) +
+                                    " reallocations=" + std::to_string(queue.Reallocations));
 }
 
 void LogScopeBackend::FlushBuffers() {
@@ -159,6 +159,7 @@ void LogScopeBackend::WorkerFunc(bool timed) {
   // The request before the text: whatever its waiter has queued is then in the first batch.
   const std::optional<TextQueue::Ticket> request = queue_.PendingFlush();
   if (!request && !timed) return;
+  const ScopedValue writing(writing_self_trace, takes_self_trace_.load());
   Contain([&] {
     WriteData();
     if (!request && Clock::now() - last_flush_ < kFlushPeriod) return;

@@ -55,6 +55,7 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   TextQueue queue_;
   std::string line_;  // Kept for its memory.
   std::atomic<uint32_t> read_count_ = 0;
+  std::atomic<bool> takes_self_trace_ = false;
   Clock::time_point statistics_time_ = Clock::now();
 
   // The manager's thread uses these, and never Config: that is replaced while the old writer still

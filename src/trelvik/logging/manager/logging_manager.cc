@@ -20,7 +20,6 @@ namespace {
 constexpr char kInitCommands[] = "LOGGING_INIT_CMD";
 constexpr char kPostInitCommands[] = "LOGGING_POST_INIT_CMD";
 
-thread_local bool delivering_self_trace = false;
 thread_local bool reporting_panic = false;
 
 PortRange PortsOf(const InitConfig& config) {
@@ -109,7 +108,7 @@ void LoggingManager::SendEvent(LogEvent& event) {
   if (OnChannelThread()) return;
   const bool self_trace = ChannelName(event.GetChannelID()).Text() == kTraceChannel;
   if (!self_trace) CompleteInitialization();
-  const ScopedValue delivering(delivering_self_trace, delivering_self_trace || self_trace);
+  const ScopedValue writing(writing_self_trace, writing_self_trace || self_trace);
   Deliver(event);
 }
 
@@ -121,8 +120,7 @@ void LoggingManager::SendPanic(LogEvent& event) {
   if (reporting_panic) return;
   const ScopedValue reporting(reporting_panic, true);
   panic_logic_.Report(event);
-  // The copy comes back as a self-trace. If that is what failed, it would go round for ever.
-  if (delivering_self_trace) return;
+  if (writing_self_trace) return;
   LogEvent copy({kTraceChannel, kCritical}, event.GetSourceData());
   SendEventAsync(copy);
 }

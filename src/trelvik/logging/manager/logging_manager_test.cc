@@ -61,6 +61,18 @@ TEST_F(LoggingManagerTest, WithoutFilesAllEnvironmentCommandsRunAtOnce) {
   EXPECT_EQ(Logger().GetDefaultChannel(), "early");
 }
 
+// What the trace has received, up to and without a mark that takes the way of the panic copies.
+Lines Drain(Recorder& trace) {
+  LogTraceAsync("end");
+  Lines all;
+  for (Lines more; !(more = trace.Take(1)).empty();) {
+    all.insert(all.end(), more.begin(), more.end());
+    if (std::erase(all, "I00000000: end") > 0) return all;
+  }
+  ADD_FAILURE() << "the mark did not arrive";
+  return all;
+}
+
 TEST_F(LoggingManagerTest, APanicIsCopiedToTheSelfTraceButNeverGoesRound) {
   if (RanInOwnProcess()) return;
   const Initialize logging({.Listener = true});
@@ -69,23 +81,25 @@ TEST_F(LoggingManagerTest, APanicIsCopiedToTheSelfTraceButNeverGoesRound) {
   // The copy ends up in the very channel that cannot be written.
   TuneChannel("panic", BareFile("no/panic.log"));
   Logger().LinkChannel("panic", "logging-trace");
-  const auto drain = [&] {
-    LogTraceAsync("end");
-    Lines all;
-    while (all.empty() || all.back() != "I00000000: end") {
-      const Lines more = trace.Take(1);
-      if (more.empty()) break;
-      all.insert(all.end(), more.begin(), more.end());
-    }
-    return all;
-  };
-  drain();
+  Drain(trace);
 
   Say("panic", "cannot be written");
-  EXPECT_THAT(drain(),
-              ElementsAre(HasSubstr("C00000000: FileIo(" + folder_ / "no/panic.log): open"),
-                          "I00000000: end"));
-  EXPECT_THAT(drain(), ElementsAre("I00000000: end"));
+  EXPECT_THAT(Drain(trace),
+              ElementsAre(HasSubstr("C00000000: FileIo(" + folder_ / "no/panic.log): open")));
+  EXPECT_THAT(Drain(trace), testing::IsEmpty());
+}
+
+TEST_F(LoggingManagerTest, NorDoesItGoRoundThroughTheThreadOfALogScope) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.LogFolder = folder_ / "missing", .Listener = true});
+  Recorder trace;
+  trace.Become("logging-trace", OF_SIGNATURE);
+  TuneChannel("scope", LogScopeConfig("t", kNoLimit, 1, LogScopeConfig::kPlain, /*one_day=*/false));
+  Logger().LinkChannel("scope", "logging-trace");
+  Drain(trace);
+
+  Logging_FlushBuffers();
+  EXPECT_THAT(Drain(trace), testing::IsEmpty());
 }
 
 }  // namespace

@@ -7,6 +7,10 @@ namespace Logging {
 inline constexpr char kTraceChannel[] = "logging-trace";
 inline constexpr char kPanicChannel[] = "panic";
 
+// Whether this thread is delivering or writing events of "logging-trace". A panic message then
+// sends no copy there: it would meet the same failure, and go round for ever.
+inline thread_local bool writing_self_trace = false;
+
 // Reports that a log could not be written. The message goes straight to the back end of the channel
 // "panic", or to the panic tracer of Logging_InitializeEx, and a critical copy as by LogTraceAsync.
 // It needs no lock on the channel map, so any thread may call it anywhere.
