@@ -1,14 +1,11 @@
 #include "trelvik/logging/backends/file_backend.h"
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
-#include <utime.h>
 
-#include <csignal>
 #include <filesystem>
 
-#include "trelvik/logging/testing/fixtures.h"
+#include "trelvik/logging/testing/log_files.h"
 
 namespace Logging::Testing {
 namespace {
@@ -17,12 +14,7 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 using TestSupport::WriteFile;
 
-class FileBackendTest : public LoggingTest {
- protected:
-  FileBackendTest() { TuneChannel("panic", BareFile("panic.log")); }
-
-  std::string Panics() const { return Read("panic.log"); }
-};
+using FileBackendTest = LogFilesTest;
 
 TEST_F(FileBackendTest, RotatesAfterTheLineThatPassesTheLimit) {
   TuneChannel("file", BareFile("a.log", 8));
@@ -41,9 +33,7 @@ TEST_F(FileBackendTest, RotatesAfterTheLineThatPassesTheLimit) {
 }
 
 TEST_F(FileBackendTest, AFileFromAnEarlierDayRotatesAfterTheFirstLine) {
-  WriteFile(folder_ / "a.log", "old\n");
-  const utimbuf long_ago{1'000'000'000, 1'000'000'000};
-  ASSERT_EQ(utime((folder_ / "a.log").c_str(), &long_ago), 0);
+  Put("a.log", "old\n", std::chrono::hours(48));
   FileConfig config = BareFile("a.log");
   config.OneDay = true;
   TuneChannel("file", config);
@@ -113,15 +103,10 @@ TEST_F(FileBackendTest, AShortWriteIsContinuedUntilItFails) {
   FileIo file;
   ASSERT_TRUE(file.Open(folder_ / "a.log", /*append=*/true));
   EXPECT_EQ(fcntl(file.GetHandle(), F_GETFD), FD_CLOEXEC);
-  rlimit before{};
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit small{1000, before.rlim_max};
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &small);
-  const bool written = file.Write(std::string(1001, 'x'));
-  setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, handler);
-  EXPECT_FALSE(written);
+  {
+    const FullDisk full(1000);
+    EXPECT_FALSE(file.Write(std::string(1001, 'x')));
+  }
   EXPECT_THAT(Panics(), HasSubstr("write() failed: " + std::to_string(EFBIG)));
 }
 

@@ -76,6 +76,24 @@ TEST_F(CommandsTest, TuneFilesAndTheirProperties) {
   });
 }
 
+TEST_F(CommandsTest, TuneTheOtherFileChannels) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.LogFolder = folder_.Path()});
+  const std::pair<std::string, std::string> cases[] = {
+      {"sharedfile file=s,timeout=7", ",maxSize=33554432,timeout=7,file=s,"},
+      {"filefolder folder=d,prefix=p,extension=e,maxAge=3,maxSize=2",
+       ",maxSize=2,maxFiles=4294967295,maxAge=3,scanPeriod=1800000,folder=d,prefix=p,extension=e,"},
+      {"logscope",
+       ",prefix=c,extension=log,maxSize=1048576,maxFiles=10,number-of-logs=10,compress=1,"},
+      {"logscope prefix=p,maxSize=9,maxFiles=2,compress=old",
+       ",prefix=p,extension=log,maxSize=9,maxFiles=2,number-of-logs=2,compress=2,"},
+  };
+  for (const auto& [words, properties] : cases) {
+    EXPECT_EQ(HandleCommand("tune c " + words), "ok");
+    EXPECT_THAT(HandleCommand("config c"), testing::HasSubstr(properties));
+  }
+}
+
 TEST_F(CommandsTest, Statistics) {
   HandleCommand("tune stat-a null");
   Say("stat-a", "handled");

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "trelvik/core/text/string.h"
+#include "trelvik/file/little_endian.h"
 #include "trelvik/logging/control/commands.h"
-#include "trelvik/logging/vocabulary/wire.h"
 
 namespace Logging {
 namespace {
@@ -28,7 +28,7 @@ std::optional<std::string> ReceiveCommand(Pipe& client) {
   if (!SkipToMagic(client)) return std::nullopt;
   const std::string size_field = client.Receive(sizeof(uint32_t));
   if (size_field.size() != sizeof(uint32_t)) return std::nullopt;
-  const auto size = NumberAt<uint32_t>(size_field);
+  const auto size = LoadLittleEndian<uint32_t>(size_field, 0);
   if (size > kMaxCommandSize) return std::nullopt;
   const std::string text = client.Receive(size);
   if (text.size() != size) return std::nullopt;
@@ -37,7 +37,7 @@ std::optional<std::string> ReceiveCommand(Pipe& client) {
 
 void SendResponse(Pipe& client, const std::string& reply) {
   std::string frame(kMagic);
-  AppendNumber<uint32_t>(frame, reply.size() + 1);
+  AppendLittleEndian<uint32_t>(frame, reply.size() + 1);
   frame.append(reply).push_back('\0');
   client.Send(frame);
 }

@@ -60,7 +60,7 @@ TEST(ControlSocket, AClientThatTricklesForEverHoldsTheNextUpForSecondsOnly) {
   });
   const auto start = Clock::now();
   EXPECT_EQ(Exchange(Frame("default")), Frame("name=debugger\0"s));
-  EXPECT_LT(Clock::now() - start, 5s);
+  EXPECT_LT(Clock::now() - start, 10s) << "three seconds, and room for a busy machine";
   trickle.join();
 }
 

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "trelvik/core/text/string.h"
+#include "trelvik/file/little_endian.h"
 #include "trelvik/logging/vocabulary/config_stream.h"
-#include "trelvik/logging/vocabulary/wire.h"
 
 namespace Logging {
 namespace {
@@ -40,7 +40,7 @@ constexpr uint32_t kDefaultChannelFlag = 1;
 // The size field of a packet that has this magic and arrived whole.
 std::optional<size_t> CheckedSize(std::string_view bytes, std::string_view magic, size_t minimum) {
   if (bytes.size() < minimum || !bytes.starts_with(magic)) return std::nullopt;
-  const size_t size = NumberAt<uint32_t>(bytes, kSizeAt);
+  const size_t size = LoadLittleEndian<uint32_t>(bytes, kSizeAt);
   if (size < minimum || size > bytes.size()) return std::nullopt;
   return size;
 }
@@ -64,18 +64,18 @@ std::optional<NetPacket> NetPacket::Parse(std::string_view bytes, size_t& size) 
   const std::optional<size_t> checked_size = CheckedSize(bytes, kEventMagic, kMinEventSize);
   if (!checked_size) return std::nullopt;
   const std::string_view packet = bytes.substr(0, *checked_size);
-  const size_t text_end = NumberAt<uint32_t>(packet, kTextEndAt);
-  const size_t channel_offset = NumberAt<uint32_t>(packet, kChannelOffsetAt);
+  const size_t text_end = LoadLittleEndian<uint32_t>(packet, kTextEndAt);
+  const size_t channel_offset = LoadLittleEndian<uint32_t>(packet, kChannelOffsetAt);
   if (text_end < kTextAt || channel_offset <= text_end) return std::nullopt;
   if (packet.find('\0', channel_offset) == std::string_view::npos) return std::nullopt;
 
   size = packet.size();
   return NetPacket{
-      .Serial = NumberAt<uint32_t>(packet, kSerialAt),
-      .Level = NumberAt<int32_t>(packet, kLevelAt),
-      .Module = NumberAt<uint16_t>(packet, kModuleAt),
-      .Code = NumberAt<uint16_t>(packet, kCodeAt),
-      .Thread = NumberAt<uint64_t>(packet, kThreadAt),
+      .Serial = LoadLittleEndian<uint32_t>(packet, kSerialAt),
+      .Level = LoadLittleEndian<int32_t>(packet, kLevelAt),
+      .Module = LoadLittleEndian<uint16_t>(packet, kModuleAt),
+      .Code = LoadLittleEndian<uint16_t>(packet, kCodeAt),
+      .Thread = LoadLittleEndian<uint64_t>(packet, kThreadAt),
       .Timestamp = Common::UpToZero(packet.substr(kTimestampAt, kTextAt - kTimestampAt)),
       .Text = packet.substr(kTextAt, text_end - kTextAt),
       .Channel = &packet[channel_offset]};
@@ -87,14 +87,14 @@ std::string NetPacket::Encode() const {
   const std::string_view text = Text.substr(0, kRoom - channel.size());
 
   std::string packet(kEventMagic);
-  AppendNumber<uint32_t>(packet, kMinEventSize + text.size() + channel.size());
-  AppendNumber<uint32_t>(packet, Serial);
-  AppendNumber<int32_t>(packet, Level);
-  AppendNumber<uint32_t>(packet, Module);
-  AppendNumber<uint32_t>(packet, Code);
-  AppendNumber<uint64_t>(packet, Thread);
-  AppendNumber<uint32_t>(packet, kTextAt + text.size());
-  AppendNumber<uint32_t>(packet, kTextAt + text.size() + 1);
+  AppendLittleEndian<uint32_t>(packet, kMinEventSize + text.size() + channel.size());
+  AppendLittleEndian<uint32_t>(packet, Serial);
+  AppendLittleEndian<int32_t>(packet, Level);
+  AppendLittleEndian<uint32_t>(packet, Module);
+  AppendLittleEndian<uint32_t>(packet, Code);
+  AppendLittleEndian<uint64_t>(packet, Thread);
+  AppendLittleEndian<uint32_t>(packet, kTextAt + text.size());
+  AppendLittleEndian<uint32_t>(packet, kTextAt + text.size() + 1);
   packet += Timestamp.substr(0, kTextAt - kTimestampAt - 1);
   packet.resize(kTextAt);
   packet.append(text).push_back('\0');
@@ -108,7 +108,7 @@ std::optional<size_t> GetChannelsPacket::Parse(std::string_view bytes) {
 
 std::string GetChannelsPacket::Encode() {
   std::string packet(kRequestMagic);
-  AppendNumber<uint32_t>(packet, kRequestSize);
+  AppendLittleEndian<uint32_t>(packet, kRequestSize);
   return packet;
 }
 
@@ -129,17 +129,18 @@ std::vector<std::string> ChannelListWriter::Finish() {
 
 void ChannelListWriter::ClosePacket(std::string_view magic) {
   std::string& packet = packets_.emplace_back(magic);
-  AppendNumber<uint32_t>(packet, kEntriesAt + entries_.size());
-  AppendNumber<uint32_t>(packet, std::exchange(count_, 0));
+  AppendLittleEndian<uint32_t>(packet, kEntriesAt + entries_.size());
+  AppendLittleEndian<uint32_t>(packet, std::exchange(count_, 0));
   packet += std::exchange(entries_, {});
 }
 
 bool ReadChannelList(std::string_view packet, std::vector<OwnerChannel>& channels) {
   const bool continued = packet.starts_with(kContinuedListMagic);
-  if (packet.size() < kEntriesAt || !(continued || packet.starts_with(kLastListMagic)))
+  if (packet.size() < kEntriesAt || !(continued || packet.starts_with(kLastListMagic))) {
     return false;
+  }
   Deserializer stream(packet.substr(kEntriesAt));
-  for (auto left = NumberAt<uint32_t>(packet, kCountAt); left > 0; --left) {
+  for (auto left = LoadLittleEndian<uint32_t>(packet, kCountAt); left > 0; --left) {
     std::optional<OwnerChannel> channel = ReadEntry(stream);
     if (!channel) break;
     channels.push_back(std::move(*channel));

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/logging/host/local_time.h"
 
 namespace Logging {
@@ -14,7 +15,7 @@ constexpr size_t kDateLength = kPlainForm.find(' ');
 constexpr size_t kMillisecondsAt = kPlainForm.rfind(':') + 1;
 
 bool FitsForm(char character, char form) {
-  return form == '0' ? character >= '0' && character <= '9' : character == form;
+  return form == '0' ? Common::IsAsciiDigit(character) : character == form;
 }
 
 }  // namespace

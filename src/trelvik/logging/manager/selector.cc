@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <regex>
 
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
@@ -76,7 +77,7 @@ class CostCheck {
     size_t count = 0;
     while (!rest_.empty() && !rest_.starts_with('}')) {
       const char digit = Take();
-      count = digit >= '0' && digit <= '9' ? count * 10 + (digit - '0') : 0;
+      count = Common::IsAsciiDigit(digit) ? count * 10 + (digit - '0') : 0;
       most = std::max(most, count);
       if (most > kMaxRepeatCount) return false;
     }
@@ -125,8 +126,9 @@ class CostCheck {
 
 std::vector<std::string> SelectNames(std::string_view pattern, std::vector<std::string> names) {
   try {
-    if (!CostCheck(pattern).Passes())
+    if (!CostCheck(pattern).Passes()) {
       throw std::regex_error(std::regex_constants::error_complexity);
+    }
     // A copy with its NUL: the compiler peeks one byte past a pattern that ends in '('.
     const std::regex expression(std::string(pattern), std::regex::ECMAScript | std::regex::nosubs |
                                                           std::regex_constants::__polynomial);

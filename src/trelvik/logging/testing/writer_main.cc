@@ -1,9 +1,8 @@
 // Another process that writes logs into the current folder:
 //
 //   shared NAME COUNT LIMIT   the lines "NAME 0" and so on into shared.log
-//   crash TEXT                "flushed" into t.0.log.gz, then TEXT; dies when part of that is
-//   written exit                      "last words" into the log of ConfigureChannels; exits without
-//   stopping
+//   crash TEXT                "flushed" into t.0.log.gz, then TEXT; dies with part of it written
+//   exit                      "last words" into the log of ConfigureChannels; exits unstopped
 
 #include <csignal>
 #include <cstdlib>

@@ -1,6 +1,6 @@
 #include "trelvik/logging/vocabulary/config_stream.h"
 
-#include "trelvik/logging/vocabulary/wire.h"
+#include "trelvik/file/little_endian.h"
 
 namespace Logging {
 namespace {
@@ -13,7 +13,7 @@ constexpr std::string_view kTextTag = "str ";
 
 Serializer& Serializer::operator<<(uint32_t value) {
   bytes_ += kNumberTag;
-  AppendNumber<uint32_t>(bytes_, value);
+  AppendLittleEndian<uint32_t>(bytes_, value);
   return *this;
 }
 
@@ -25,7 +25,7 @@ Serializer& Serializer::operator<<(bool value) {
 
 Serializer& Serializer::operator<<(const std::string& value) {
   bytes_ += kTextTag;
-  AppendNumber<uint32_t>(bytes_, value.size());
+  AppendLittleEndian<uint32_t>(bytes_, value.size());
   bytes_ += value;
   return *this;
 }
@@ -60,7 +60,9 @@ std::string_view Deserializer::Take(size_t count) {
   return taken;
 }
 
-uint32_t Deserializer::TakeNumber() { return NumberAt<uint32_t>(Take(sizeof(uint32_t))); }
+uint32_t Deserializer::TakeNumber() {
+  return LoadLittleEndian<uint32_t>(Take(sizeof(uint32_t)), 0);
+}
 
 void StoreToStream(Serializer& stream, const ChannelConfig& config) {
   stream << static_cast<uint32_t>(config.GetType());
