@@ -16,6 +16,7 @@ namespace {
 constexpr uint32_t kMessageFlags = OF_DUMPERROR | OF_DUMPLINE | OF_DUMPFUNCTION | BF_ESCAPES;
 constexpr uint32_t kBodyFlags = kMessageFlags | OF_SIGNATURE | OF_NOLF;
 constexpr char kHiveSeparator = '#';
+constexpr size_t kCodeDigits = 8;
 constexpr size_t kSignatureLength = std::string_view("I00000000: ").size();
 
 char LevelLetter(int level) {
@@ -25,10 +26,13 @@ char LevelLetter(int level) {
 
 void AppendSignature(const CommonData& common, std::pmr::string& body) {
   constexpr std::string_view kHexDigits = "0123456789ABCDEF";
-  const uint32_t code = uint32_t{common.Module} << 16 | common.Code;
-  body += LevelLetter(common.Level);
-  for (int shift = 28; shift >= 0; shift -= 4) body += kHexDigits[code >> shift & 0xF];
-  body += ": ";
+  char signature[] = "?00000000: ";
+  signature[0] = LevelLetter(common.Level);
+  char* digit = &signature[kCodeDigits];
+  for (uint32_t code = uint32_t{common.Module} << 16 | common.Code; code != 0; code >>= 4) {
+    *digit-- = kHexDigits[code & 0xF];
+  }
+  body.append(signature, kSignatureLength);
 }
 
 void AppendDecimal(uint64_t number, std::string& line) {

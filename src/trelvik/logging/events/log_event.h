@@ -61,6 +61,9 @@ class LogEvent : Common::NonCopyable {
   // Replaces `line` by lead and body.
   void GetOutputBuffer(uint32_t flags, const PrefixParams& prefix, std::string& line);
 
+  // For small things that need not outlive the event.
+  std::pmr::memory_resource* GetMemory() { return &memory_; }
+
  private:
   void BuildBody(uint32_t flags);
 

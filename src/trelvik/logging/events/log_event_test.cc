@@ -49,6 +49,7 @@ TEST(LogEvent, TimeStamps) {
   const Timestamp stamp(std::chrono::floor<std::chrono::seconds>(time) +
                         std::chrono::milliseconds(42));
   EXPECT_THAT(std::string(stamp.Plain()), MatchesRegex("[-0-9]{10} [:0-9]{8}:042 "));
+  EXPECT_EQ(stamp.WithZone().substr(11, 12), stamp.Plain().substr(11, 12));
   EXPECT_NE(Timestamp(time + std::chrono::seconds(1)).Plain(), Timestamp(time).Plain());
 
   for (const char* malformed :

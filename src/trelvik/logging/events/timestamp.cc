@@ -39,20 +39,22 @@ std::string_view GetTimeZoneDesignator() {
 Timestamp::Timestamp(EventTime time) {
   // The calendar is the dearest part of a line, and the same for a whole second.
   thread_local std::optional<std::time_t> cached_second;
-  thread_local decltype(plain_) cached_text;
+  thread_local Timestamp cached;
 
   const auto second = std::chrono::floor<std::chrono::seconds>(time);
   if (cached_second != second.time_since_epoch().count()) {
+    FormatLocalTime("%Y-%m-%d %H:%M:%S:000 ", second.time_since_epoch().count())
+        .copy(cached.plain_.data(), cached.plain_.size());
+    cached.AddZone();
     cached_second = second.time_since_epoch().count();
-    FormatLocalTime("%Y-%m-%d %H:%M:%S:000 ", *cached_second)
-        .copy(cached_text.data(), cached_text.size());
   }
-  plain_ = cached_text;
-  const auto milliseconds = (time - second).count();
-  plain_[kMillisecondsAt] = static_cast<char>('0' + milliseconds / 100);
-  plain_[kMillisecondsAt + 1] = static_cast<char>('0' + milliseconds / 10 % 10);
-  plain_[kMillisecondsAt + 2] = static_cast<char>('0' + milliseconds % 10);
-  AddZone();
+  *this = cached;
+  const auto milliseconds = static_cast<int>((time - second).count());
+  const char digits[] = {static_cast<char>('0' + milliseconds / 100),
+                         static_cast<char>('0' + milliseconds / 10 % 10),
+                         static_cast<char>('0' + milliseconds % 10)};
+  std::ranges::copy(digits, &plain_[kMillisecondsAt]);
+  std::ranges::copy(digits, &with_zone_[kMillisecondsAt]);
 }
 
 std::optional<Timestamp> Timestamp::Parse(std::string_view text) {

@@ -1,7 +1,6 @@
 #include "trelvik/logging/manager/channel_map.h"
 
 #include <algorithm>
-#include <array>
 
 #include "trelvik/logging/manager/selector.h"
 #include "trelvik/logging/manager/self_trace.h"
@@ -71,10 +70,7 @@ bool ChannelMap::Validate(std::string_view name, Visited& visited) const {
 }
 
 void ChannelMap::DeliverEvent(ChannelName name, LogEvent& event) {
-  // Room for the usual few channels without an allocation.
-  std::array<const Backend*, 16> room;
-  std::pmr::monotonic_buffer_resource memory(room.data(), sizeof room);
-  Visited visited(&memory);
+  Visited visited(event.GetMemory());
   if (!name.IsSelector()) return Deliver(Normalize(name), event, visited);
   for (const std::string& selected : QueryChannels(name)) Deliver(selected, event, visited);
 }
