@@ -7,24 +7,30 @@ from . import scenario
 from .gateway.store import Store
 
 _FIRST_ID = 1001
+_FIXED = {"login", "common_name", "directories", "files"}  # tokens and the store are made of these
 
 
 class Account:
     """Has an attribute for each key of `scenario.ACCOUNT`, and what the service adds to them."""
 
     def __init__(self, site, name, number, settings):
-        vars(self).update(settings)
+        self._journal = site.journal
+        self._adopt(settings)
         self.name = name
         self.id = number
         self.login = settings["login"] or f"{name}@example.com"
         self.common_name = settings["common_name"] or f"{settings['brand']}#{name}"
-        self.subaccounts = [
-            scenario.merged(scenario.SUBACCOUNT, given) for given in settings["subaccounts"]
-        ]
         self.cipher = base64.b64encode(os.urandom(25)).decode()
         self.token = site.tokens.issue(self.login)
         self.store = Store(site.folder / "storage" / str(number), self, site.settings)
-        site.journal.secrets += filter(None, self._secrets().values())
+        self._note_secrets()
+
+    def change(self, changes):
+        scenario.merged(scenario.ACCOUNT, changes)
+        if fixed := _FIXED & changes.keys():
+            raise ValueError(f"{sorted(fixed)} cannot be changed while the service runs")
+        self._adopt(changes)
+        self._note_secrets()
 
     def description(self):
         return self._secrets() | {
@@ -33,6 +39,13 @@ class Account:
             "common_name": self.common_name,
             "folder": str(self.store.folder),
         }
+
+    def _adopt(self, settings):
+        vars(self).update(settings)
+        self.subaccounts = [scenario.merged(scenario.SUBACCOUNT, each) for each in self.subaccounts]
+
+    def _note_secrets(self):
+        self._journal.secrets += filter(None, self._secrets().values())
 
     def _secrets(self):
         names = ("password", "code", "registration_token", "token", "cipher")

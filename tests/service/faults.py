@@ -3,18 +3,7 @@
 import random
 import threading
 
-from .gateway import messages
-from .web import account_server, registration, rest
-
-SERVERS = {"rest", "data_centre", "registration", "plain", "gateway", "proxy"}
-REQUESTS = {
-    *("connect", "web", "yardstick", "other"),
-    *SERVERS,  # a proxy's tunnel is named after the server it leads to
-    *(name for name, _ in rest.ROUTES.values()),
-    *account_server.ACTIONS,
-    *registration.PARAMETER_COUNTS,
-    *(message.name for message in messages.BY_ID.values()),
-}
+from . import names
 
 _SELECTORS = {"server", "request", "address", "nth", "times"}
 _EFFECTS = {
@@ -23,8 +12,6 @@ _EFFECTS = {
     *("ack", "ack_delay", "ack_code", "keep", "sample_size", "unterminated"),
 }
 _CHOICES = {
-    "server": SERVERS,
-    "request": REQUESTS,
     "do": {"drop", "reset", "silence", "garble", "stop", "stop_after"},
     "ack": {"lost", "withheld"},
 }
@@ -38,6 +25,9 @@ class _Rule:
                 raise ValueError(f"unknown key {key!r} in the fault {fault}")
             if key in _CHOICES and value not in _CHOICES[key]:
                 raise ValueError(f"{key!r} is one of {sorted(_CHOICES[key])}, not {value!r}")
+        requests = names.requests_of(fault.get("server"))
+        if "request" in fault:
+            names.require("request", fault["request"], requests | {"connect"})
         self.effects = {key: value for key, value in fault.items() if key in _EFFECTS}
         self._wanted = {key: fault[key] for key in ("server", "request", "address") if key in fault}
         self._first = fault.get("nth", 1)

@@ -5,13 +5,6 @@ import json
 import threading
 import time
 
-# Each server has these counters, and one for each name of a request.
-FIGURES = {
-    *("connections", "open", "peak", "tls_failures", "cuts", "requests"),
-    *("samples_received", "bytes_received", "zero_bytes", "bytes_stored", "bytes_acknowledged"),
-    "bytes_read",
-}
-
 
 class Journal:
     """Safe to use from every thread.
@@ -36,14 +29,14 @@ class Journal:
             self.connections.append(record)
             record["connection"] = len(self.connections)
             self.count(f"{server}.connections")
-            self.count(f"{server}.open")
-            peak = f"{server}.peak"
-            self._counters[peak] = max(self._counters[peak], self._counters[f"{server}.open"])
+            now_open, peak = f"{server}.open_connections", f"{server}.peak"
+            self.count(now_open)
+            self._counters[peak] = max(self._counters[peak], self._counters[now_open])
         return record
 
     def close_connection(self, record):
         record["end"] = time.monotonic()
-        self.count(f"{record['server']}.open", -1)
+        self.count(f"{record['server']}.open_connections", -1)
 
     def begin_request(self, connection, request, facts):
         record = {key: connection[key] for key in ("server", "address", "connection")}

@@ -6,10 +6,8 @@ import os
 import tempfile
 from pathlib import Path
 
-from . import scenario as scenarios
+from . import names, scenario as scenarios, scratch
 from .authority import der_of, openssl
-from .faults import REQUESTS, SERVERS
-from .journal import FIGURES
 from .site import Site, described
 from .tls import subject_of
 
@@ -23,14 +21,12 @@ def command(method):
 
 
 def _known_counter(name):
-    """A mistyped counter would stay at 0, and let a test pass that expects just that."""
-    server, _, figure = name.partition(".")
-    if name != "held" and not (server in SERVERS and figure in FIGURES | REQUESTS):
-        raise ValueError(f"unknown counter {name!r}")
-    return name
+    return names.require("counter", name, names.COUNTERS)
 
 
 def _selected(records, wanted):
+    if "server" in wanted:
+        names.require("server", wanted["server"], names.REQUESTS)
     copies = [record.copy() for record in records.copy()]
     return [each for each in copies if all(each.get(key) == wanted[key] for key in wanted)]
 
@@ -44,9 +40,7 @@ class Service:
     def __init__(self, scenario=None):
         settings = scenarios.complete(scenario or {})
         with contextlib.ExitStack() as cleanup:
-            self.folder = Path(
-                cleanup.enter_context(tempfile.TemporaryDirectory(prefix="stand-in-"))
-            )
+            self.folder = cleanup.enter_context(scratch.folder())
             self._site = Site(settings, self.folder, cleanup)
             self._proxy = self._start_proxy(cleanup)
             self._site.switchboard.listen()
@@ -58,10 +52,13 @@ class Service:
     def __enter__(self):
         return self
 
-    def __exit__(self, error_type, *_):
+    def __exit__(self, _type, error, _traceback):
         self.close()
-        if not error_type and (breaches := self.take_breaches()):
-            raise AssertionError("breaches of protocol:\n" + "\n".join(breaches))
+        if breaches := self.take_breaches():
+            text = "\n".join(["breaches of protocol:", *breaches])
+            if error is None:
+                raise AssertionError(text)
+            error.add_note(text)  # most likely its cause
 
     # How to reach it
 
@@ -152,8 +149,7 @@ class Service:
     @command
     def change_account(self, account="alice", **changes):
         """Changes what the scenario said of an account, its "quota" for example."""
-        scenarios.merged(scenarios.ACCOUNT, changes)
-        vars(self._site.accounts[account]).update(changes)
+        self._site.accounts[account].change(changes)
 
     @command
     def revoke(self, certificate):
@@ -184,7 +180,10 @@ class Service:
     @command
     def log(self, **wanted):
         """The records of the requests, oldest first, that have the wanted values."""
-        return _selected(self._site.journal.requests, wanted)
+        records = _selected(self._site.journal.requests, wanted)
+        if "request" in wanted and not records:  # the account server logs unknown actions too
+            names.require("request", wanted["request"], set().union(*names.REQUESTS.values()))
+        return records
 
     @command
     def connections(self, **wanted):

@@ -1,6 +1,6 @@
 """The service's loopback addresses, the sockets that listen on them and their connections."""
 
-import contextlib
+import errno
 import itertools
 import random
 import socket
@@ -114,12 +114,15 @@ class Switchboard:
         self._claim.close()
 
     def _accept(self, endpoint):
-        with contextlib.suppress(OSError):  # how `stop_listening` ends the loop
+        try:
             while True:
                 connection = Connection(self._site, endpoint.server, endpoint.sock.accept()[0])
                 thread = threading.Thread(target=self._serve, args=(connection,), daemon=True)
                 self._threads[connection] = thread
                 thread.start()
+        except (OSError, RuntimeError) as error:  # out of descriptors or threads, for example
+            if getattr(error, "errno", None) != errno.EINVAL:  # how `stop_listening` ends the loop
+                self._site.journal.breaches.append(f"{endpoint.server}: stand-in failed: {error}")
 
     def _serve(self, connection):
         connection.run(self._servers[connection.server])

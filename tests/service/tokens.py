@@ -17,7 +17,10 @@ def _encode(data):
 
 
 def _decode(text):
-    return base64.urlsafe_b64decode(text + "=" * (-len(text) % 4))
+    data = base64.urlsafe_b64decode(text + "=" * (-len(text) % 4))
+    if _encode(data) != text:  # the library also takes padding, "+", "/" and line breaks
+        raise ValueError("not base64url")
+    return data
 
 
 class Tokens:

@@ -137,7 +137,7 @@ bool StandIn::RanInOwnNetwork() {
   const CommandResult result = RunCommand(
       ServiceCommand(std::string("--isolate env ") + kOwnNetworkVariable + "=1 " +
                      ShellQuote(std::filesystem::read_symlink("/proc/self/exe").string()) +
-                     " --gtest_filter=" + ShellQuote(filter)));
+                     " --gtest_also_run_disabled_tests --gtest_filter=" + ShellQuote(filter)));
   EXPECT_EQ(result.status, 0) << result.output;
   return true;
 }

@@ -3,12 +3,13 @@
 import time
 
 from ..link import Breach
-from . import codes, messages, store as stores
+from . import codes, messages, store as stores, views
 from .codes import Refusal
 
 _CREATE, _TRUNCATE, _REPLACE_LOCKS, _OPTIONAL_FEATURE = 0x01, 0x02, 0x08, 0x10
 _OPEN_FLAGS = _CREATE | _TRUNCATE | _REPLACE_LOCKS | _OPTIONAL_FEATURE
 _TAIL_BYTES = 0x14000000
+_LONGEST_LISTING_PREFIX = 255
 _LONGEST_USAGE_PREFIX = 7
 _WHOLE_FILE = 2**64 - 1
 
@@ -71,7 +72,7 @@ def _punch_holes(call):
 
 def _dirlist(call):
     layout = messages.TYPED_ENTRY if call.message.capability else messages.PLAIN_ENTRY
-    listing = call.view.listing(call.fields["prefix"])
+    listing = call.view.listing(views.within(_LONGEST_LISTING_PREFIX, call.fields["prefix"]))
     changes = call.effects.get("answer", {})
     call.record["typed"] = bool(call.message.capability)
     entries = [{"name": name} | file | changes for name, file in listing.items()]
@@ -86,12 +87,11 @@ def _stat(call):
 
 
 def _space_usage(call):
-    if len(call.fields["prefix"]) > _LONGEST_USAGE_PREFIX:
-        raise Refusal(codes.INVALID_REQUEST)
+    prefix = views.within(_LONGEST_USAGE_PREFIX, call.fields["prefix"])
     account = call.view.account
     limit = 0 if call.view.read_only else account.quota
     limits = {"hard_limit": limit, "soft_limit": int(limit / account.divider)}
-    return limits | {"current": call.view.usage(call.fields["prefix"]), "spare": 7}
+    return limits | {"current": call.view.usage(prefix), "spare": 7}
 
 
 def _file_state(call):

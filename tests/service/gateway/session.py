@@ -92,7 +92,7 @@ class Session:
         if name != self._expected and (self._expected or name in _FIXED_INVOKE_IDS):
             raise Breach(f"{name} in place of {self._expected or 'an ordinary request'}")
         if self._has_failed and name != "read":  # reads may have been on their way
-            raise Breach(f"{name} on a connection whose last request has failed")
+            raise Breach(f"{name} on a connection that has seen an error")
         if call.message.capability and not self.capabilities[call.message.capability]:
             raise Breach(f"{name} needs the capability {call.message.capability}")
         if not call.message.is_stream:
@@ -133,7 +133,7 @@ class Session:
             if error.errno not in _PATH_ERRORS:
                 raise
             call.answer(code=codes.WRONG_PATH)
-        self._has_failed = bool(call.record["code"] or call.record.get("ack"))
+        self._has_failed |= bool(call.record["code"] or call.record.get("ack"))
         if self._has_failed and self._expected:
             self.connection.link.linger()
             raise Hangup()

@@ -228,5 +228,8 @@ class Store:
         return self._states[path]
 
     def _require_unlocked(self, path, own):
-        if self._existing(path).rivals(ALONE, own):
+        state = self._existing(path)
+        if own:
+            self.require_write_lock(path, own)
+        if state.rivals(ALONE, own):
             raise Refusal(codes.LOCKED)

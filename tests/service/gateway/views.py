@@ -9,6 +9,13 @@ _LONGEST_NAME = 511
 _LONGEST_SUFFIX = 255
 
 
+def within(limit, text):
+    """The text, unless it has more bytes than the gateway has room for."""
+    if len(text.encode(errors="surrogateescape")) > limit:
+        raise Refusal(codes.INVALID_REQUEST)
+    return text
+
+
 def _checked_path(components):
     for component in components:
         is_bad = any(each in "/\\:" or (each < " " and each not in "\t\n\r") for each in component)
@@ -36,10 +43,7 @@ class View:
     read_only = False
 
     def locate(self, name, suffix):
-        sizes = [len(text.encode(errors="surrogateescape")) for text in (name, suffix)]
-        if sizes[0] > _LONGEST_NAME or sizes[1] > _LONGEST_SUFFIX:
-            raise Refusal(codes.INVALID_REQUEST)
-        return self._locate(name, suffix)
+        return self._locate(within(_LONGEST_NAME, name), within(_LONGEST_SUFFIX, suffix))
 
     def _locate(self, name, suffix):
         raise NotImplementedError

@@ -14,10 +14,16 @@ COMMAND = [sys.executable, "-B", "-m", "tests.service"]
 
 
 class CommandTest(unittest.TestCase):
-    def start(self, command):
-        process = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE))
+    def start(self, command, **options):
+        process = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, **options))
         self.addCleanup(process.terminate)
         return process, json.loads(process.stdout.readline())
+
+    def assert_disappears(self, folder):
+        deadline = time.monotonic() + 30
+        while os.path.exists(folder):
+            self.assertLess(time.monotonic(), deadline)
+            time.sleep(0.05)
 
     def test_it_can_be_told_things_and_ends_on_sigterm(self):
         process, description = self.start([*COMMAND, "--json", '{"proxy": {"tinyproxy": true}}'])
@@ -31,14 +37,25 @@ class CommandTest(unittest.TestCase):
     def test_it_ends_when_its_parent_goes(self):
         parent, description = self.start(["sh", "-c", '"$@" & wait', "sh", *COMMAND, "--json"])
         parent.kill()
-        deadline = time.monotonic() + 30
-        while os.path.exists(description["folder"]):
-            self.assertLess(time.monotonic(), deadline)
-            time.sleep(0.05)
+        self.assert_disappears(description["folder"])
 
-    def test_a_mistyped_scenario_is_refused(self):
-        for scenario in {"gateway": {"leese": 1}}, {"faults": [{"request": "apend"}]}:
-            self.assertRaises(ValueError, Service, {"https_port": 0} | scenario)
+    def test_its_folder_goes_when_its_process_group_is_killed(self):
+        process, description = self.start([*COMMAND, "--json"], process_group=0)
+        os.killpg(process.pid, signal.SIGKILL)
+        self.assert_disappears(description["folder"])
+
+    def test_names_that_would_select_nothing_are_refused(self):
+        self.assertRaises(ValueError, Service, {"https_port": 0, "gateway": {"leese": 1}})
+        with Service({"https_port": 0}) as service:
+            for fault in [
+                {"request": "apend"},
+                {"server": "rest", "request": "hosts"},
+                {"request": "gateway"},  # a tunnel, but the proxy is not named
+            ]:
+                self.assertRaises(ValueError, service.add_fault, fault)
+            for counter in "rest.hosts", "rest.open", "gateway.connect", "proxy.bytes_read":
+                self.assertRaises(ValueError, service.counter, counter)
+            self.assertRaises(ValueError, service.log, request="apend")
 
     def test_the_copy_of_a_program_gets_the_test_authority(self):
         with Service({"https_port": 0}) as service:

@@ -123,6 +123,8 @@ class GatewayTest(unittest.TestCase):
             ("00980028", lambda: self.connect().open("missing", flags=0)),
             ("00980410", lambda: self.connect().call(wire.UNLINK, file_name("a") + NO_LOCK)),
             ("00980411", lambda: self.connect().append(file_name("a") + b"12345678", b"x")),
+            ("00980411", lambda: self.connect().call(wire.UNLINK, file_name("x") + b"12345678")),
+            ("0098005c", lambda: self.connect().names("ä" * 127 + "::")),
             ("0098005d", lambda: self.connect().append(locked, b"12345")),
             ("0098041a", lambda: self.connect().call(wire.RENAME, onto_y)),
             ("0098006a", lambda: self.connect(reader).open("a")),
@@ -165,7 +167,15 @@ class GatewayTest(unittest.TestCase):
             client.begin_append(writing)
             client.send_sample(data, bits)
 
+        def go_on_after_an_error(client):
+            client.ask_to_read("missing", (0, 1))
+            self.assertRaises(Refused, client.take_code)
+            client.ask_to_read("r", (0, 1))  # it may have been on its way, and mends nothing
+            client.take_samples()
+            client.names("")
+
         for words, attempt in [
+            ("has seen an error", go_on_after_an_error),
             ("unknown function", lambda client: client.sock.sendall(bytes(8))),
             ("before dirlist was answered", lambda client: client.sock.sendall(listing * 2)),
             ("invoke id 0", lambda client: client.sock.sendall(listing[:8] + bytes(12))),
@@ -226,6 +236,14 @@ class GatewayTest(unittest.TestCase):
         client.take_code()
         client.append(locked, b"d")
         self.assertEqual(self.service.counter("gateway.bytes_acknowledged"), 4)
+
+    def test_open_requests_and_open_connections_are_counted_apart(self):
+        self.start()
+        for name in "a", "b":
+            self.connect().open(name)
+        self.connect()
+        counters = [f"gateway.{name}" for name in ("open", "open_connections", "peak")]
+        self.assertEqual([self.service.counter(name) for name in counters], [2, 3, 3])
 
     def test_dead_and_silent_hosts(self):
         self.start(storage=[{}, {"state": "dead"}, {"state": "silent"}])

@@ -13,7 +13,10 @@ from tests.service import Service
 from . import gateway_client as wire
 
 ALICE = ("-u", "alice@example.com:secret")
+AGENT = ("-A", "Self check/30119 (en;)")
+XML = ("-H", "Content-Type: text/xml")
 HOSTS = "/api/1/users/self/hosts"
+RPC = "/api/1/rpc"
 REDIRECT = {
     "Account": "alice@example.com",
     "BrandId": "1",
@@ -57,7 +60,7 @@ class WebTest(unittest.TestCase):
             f"<{tag}>{text.replace('&', '&amp;')}</{tag}>\n" for tag, text in data.items()
         )
         body += "</Data>\n</RequestRPC>\n"
-        self.curl("rest", "/api/1/rpc", "-H", "Content-Type: text/xml", "--data-binary", body)
+        self.curl("rest", RPC, *AGENT, *XML, "--data-binary", body)
         return ElementTree.fromstring(self.body)
 
     def register(self, cipher, key_path):
@@ -104,9 +107,11 @@ class WebTest(unittest.TestCase):
             (200, ALICE),
             (200, ("--oauth2-bearer", token)),
             (401, ("--oauth2-bearer", token[:-6] + "AAAAAA")),
+            (401, ("--oauth2-bearer", token + "=")),
             (401, ("-u", "alice@example.com:wrong")),
             (401, ()),
             (423, ("-u", "carol@example.com:secret")),
+            (423, ("--oauth2-bearer", self.description["accounts"]["carol"]["token"])),
         ]:
             self.assertEqual(self.curl("data_centre", HOSTS, "-XPOST", *options), status, options)
 
@@ -151,6 +156,29 @@ class WebTest(unittest.TestCase):
         with self.assertRaises(xmlrpc.client.Fault) as caught:
             self.register("AAAA", self.service.folder / "unused.key")
         self.assertEqual(caught.exception.faultCode, 83)
+
+    def test_breaches(self):
+        self.start()
+        for words, request in [
+            ("without a Host", ("rest", "/", "-H", "Host:")),
+            ("no GET /api/1/login on", ("data_centre", "/api/1/login", *ALICE)),
+            ("no POST /api/1/rpc on", ("data_centre", RPC, "-XPOST")),
+            ("User-Agent 'curl", ("rest", RPC, *XML, "-d", "x")),
+            ("lacks its envelope", ("rest", RPC, *AGENT, *XML, "-d", "<RequestRPC/>")),
+            ("two cookie headers", ("data_centre", HOSTS, *("-H", "Cookie: a=b") * 2)),
+            ("no XML-RPC call", ("registration", "/", *XML, "-d", "x")),
+        ]:
+            self.assertEqual(self.curl(*request), EMPTY_ANSWER, words)
+            self.assertIn(words, "".join(self.service.take_breaches()))
+
+    def test_a_changed_account(self):
+        self.start()
+        self.service.change_account(password="changed", subaccounts=[{"id": 5}])
+        self.assertIn("changed", self.service.secrets())
+        data = REDIRECT | {"Password": hashlib.md5(b"changed").hexdigest()}
+        answer = self.account_request("GetSubaccountsList", data)
+        self.assertEqual(answer.findtext("Data/Subaccounts/Subaccount/id"), "5")
+        self.assertRaises(ValueError, self.service.change_account, files={"1/a": 1})
 
     def test_faults(self):
         self.start()

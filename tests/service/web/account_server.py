@@ -2,6 +2,7 @@
 
 import hashlib
 import html
+import re
 from xml.etree import ElementTree
 
 from ..link import Breach
@@ -14,6 +15,7 @@ _HEADER = (
 )
 _FOOTER = "</RequestRPC>\n"
 _CLIENT = "KWD11 Agent"
+_USER_AGENT = re.compile(r".+/30119 \(.*;\)")
 
 
 class _Refusal(Exception):
@@ -59,6 +61,8 @@ class Call:
 
     def __init__(self, request):
         request.require_content_type("text/xml")
+        if not _USER_AGENT.fullmatch(agent := request.headers.get("user-agent", "")):
+            raise Breach(f"the account request has the User-Agent {agent!r}")
         if not (
             request.body.startswith(_HEADER.encode()) and request.body.endswith(_FOOTER.encode())
         ):

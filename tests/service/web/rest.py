@@ -80,13 +80,15 @@ def _hosts(site, request):
         raise Breach("the host list is asked for with a body")
     scheme, _, token = request.headers.get("authorization", "").partition(" ")
     if scheme == "Bearer":
-        if not site.accounts.of_token(token)[0]:
+        if not (account := site.accounts.of_token(token)[0]):
             raise _Refusal(401, _UNAUTHORIZED, "the token is not valid")
     elif "cookie" in request.headers:
-        if not site.cookies[_valid_cookie(site, request)].is_complete:
+        account, is_complete = site.cookies[_valid_cookie(site, request)]
+        if not is_complete:
             raise _Refusal(401, _SECOND_FACTOR_NEEDED, "the one-time code is missing")
     else:
-        _by_basic_credentials(site, request)
+        account = _by_basic_credentials(site, request)
+    _require_enabled(account)
     return Response(body=site.hosts())
 
 

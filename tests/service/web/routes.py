@@ -2,12 +2,15 @@
 
 import functools
 
+from ..link import Breach
 from . import account_server, http, registration, rest, yardstick
 
 
 def serve(connection):
     while True:
         request = http.Request(connection.link)
+        if "host" not in request.headers:
+            raise Breach(f"{request.path} is asked for without a Host")
         if request.path.startswith(yardstick.PATH):
             yardstick.transfer(connection, request)
             continue
@@ -30,6 +33,8 @@ def _route(server, request):
     if place[:2] == ("registration", "POST"):
         call = registration.Call(request)
         return call.method, call.handle, {"issued": call.issued}
+    if request.path.startswith("/api/"):  # a client may take a 404 for an answer, and go on
+        raise Breach(f"there is no {request.method} {request.path} on this server")
     if request.path == "/":
         return "web", lambda *_: http.Response(200, "The stand-in service\n"), {}
     return "other", lambda *_: http.Response(404, "Not found\n"), {}
