@@ -6,6 +6,8 @@
 //   _timeout      also ends with KIV_TIMED_OUT after its own limit, and ignores the context;
 //   _cancelable   also ends with the state of the coroutine's context, at once if it has to wait
 //                 and the context is already cancelled.
+// What was waited on may be destroyed as soon as its waits have ended, for whatever cause, even if
+// the waiters have not had their turn yet.
 #pragma once
 
 #include <cstdint>

@@ -10,9 +10,10 @@ namespace {
 
 kiv_sys_result await_signal(kiv_co_cond& condition, const kiv::Wait& wait) {
   KIV_ASSERT(condition.mutex);
-  condition.mutex->unlock();
+  kiv_co_mutex& mutex = *condition.mutex;  // The condition may be gone once it has woken us.
+  mutex.unlock();
   const kiv_sys_result result = kiv::suspend(&condition.waiters, wait);
-  condition.mutex->lock();
+  mutex.lock();
   return result;
 }
 

@@ -10,6 +10,10 @@
 
 // Coroutines that sleep until somebody has changed what they look at. It remembers no wake-up.
 struct kiv_co_waitqueue {
+  // A coroutine whose sleep has timed out or was cancelled leaves the queue only at its next turn,
+  // and must not find its way back here then.
+  ~kiv_co_waitqueue() { cd_list_del_init(&waiters); }
+
   cd_list waiters;
 };
 

@@ -72,4 +72,24 @@ CO_TEST(Waits, AQueueWakesThoseWaitingNowAndWastesNoWakeupOnOneThatGaveUp) {
   settle();
 }
 
+CO_TEST(Waits, WhatWasWaitedOnMayGoBeforeTheCancelledWaitersHaveRun) {
+  kiv_co_mutex mutex;
+  auto queue = std::make_unique<kiv_co_waitqueue>();
+  auto condition = std::make_unique<kiv_co_cond>(mutex);
+  const kiv_context_ref context = kiv_context_alloc(nullptr);
+  spawn([&] { EXPECT_EQ(kiv_co_io_wait_cancelable_wq(*queue), KIV_CANCELED); }, context.get());
+  spawn(
+      [&] {
+        mutex.lock();
+        EXPECT_EQ(kiv_co_cond_wait_cancelable(*condition), KIV_CANCELED);
+      },
+      context.get());
+  settle();
+  kiv_context_cancel(context.get());
+  queue.reset();
+  condition.reset();
+  settle();
+  EXPECT_TRUE(kiv_co_mutex_is_locked(mutex));
+}
+
 }  // namespace
