@@ -1,8 +1,6 @@
 #include "libkiv_io/error.h"
 
 #include <cstring>
-#include <string>
-#include <system_error>
 
 namespace {
 
@@ -69,9 +67,9 @@ bool is_tls_number(int number) {
   return number >= KIV_ERR_SSL && number <= KIV_ERR_SSL_SERVER_CERT;
 }
 
-std::string errno_text(int errno_value) {
-  if (is_tls_number(errno_value)) return kiv_strerror(errno_value);
-  return std::generic_category().message(errno_value);
+// A constant for every errno that the host has, so a coroutine may keep it while others run.
+const char* errno_text(int errno_value) {
+  return is_tls_number(errno_value) ? kiv_strerror(errno_value) : std::strerror(errno_value);
 }
 
 }  // namespace
@@ -142,14 +140,11 @@ const char* kiv_errname(int err) {
 }
 
 int kiv_sys_strerror_r(int errno_value, char* buffer, std::size_t size) {
-  const std::string text = errno_text(errno_value);
-  if (text.size() >= size) return -1;
-  std::memcpy(buffer, text.c_str(), text.size() + 1);
+  const char* text = errno_text(errno_value);
+  const std::size_t length = std::strlen(text);
+  if (length >= size) return -1;
+  std::memcpy(buffer, text, length + 1);
   return 0;
 }
 
-const char* kiv_sys_result::text() const {
-  thread_local std::string text;
-  text = errno_text(errno_value());
-  return text.c_str();
-}
+const char* kiv_sys_result::text() const { return errno_text(errno_value()); }

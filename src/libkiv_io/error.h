@@ -92,7 +92,7 @@ class [[nodiscard]] kiv_sys_result {
   constexpr int raw() const { return value_; }
   // The count or the negated runtime error number: what a storage library hands to its caller.
   int to_err() const { return ok() ? value_ : -kiv_errno_to_err(-value_); }
-  // The host's text for the failure, valid until this thread asks for the next.
+  // The host's text for the failure. Never null.
   TRELVIK_EXPORT const char* text() const;
 
   friend constexpr bool operator==(kiv_sys_result, kiv_sys_result) = default;

@@ -49,6 +49,9 @@ TEST(Error, EveryNumberInUseHasATextOfItsOwn) {
   EXPECT_STREQ(kiv_errname(8), "KIV_ERR_NOT_FOUND");
   EXPECT_EQ(kiv_errname(12345), nullptr);
   EXPECT_STREQ(kiv_sys_result::failure(KIV_ERR_SSL).text(), kiv_strerror(KIV_ERR_SSL));
+  const char* kept = KIV_CONNECTION_RESET.text();
+  EXPECT_STRNE(KIV_TRY_AGAIN.text(), kept);
+  EXPECT_STREQ(kept, "Connection reset by peer");
   char text[26];
   EXPECT_EQ(kiv_sys_strerror_r(ENOENT, text, 25), -1);
   EXPECT_EQ(kiv_sys_strerror_r(ENOENT, text, 26), 0);
