@@ -1,5 +1,7 @@
 #include "libkiv_io/coroutine.h"
 
+#include <csignal>
+#include <cstdlib>
 #include <stdexcept>
 #include <string>
 
@@ -92,6 +94,34 @@ TEST(CoroutineDeathTest, AnEscapingExceptionIsFatalAndNamesTheCoroutine) {
         run_in(process, escape);
       },
       "fatal: .*oops \\(in coroutine c#3\\)");
+}
+
+// Touches only the far end of each large frame, as a function with a half-used buffer does.
+int descend(int frames) {
+  volatile char buffer[100 * 1024];
+  buffer[0] = 1;
+  return (frames > 1 ? descend(frames - 1) : 0) + buffer[0];
+}
+
+TEST(CoroutineDeathTest, AnOverflowFaultsAndDoesNotReachTheNextStack) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "the sanitizers change the frames and the stacks";
+#endif
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto overflow = [] {
+    for (int i = 0; i < 8; ++i) {
+      spawn([i] {
+        kiv_co_schedule();  // Until the neighbours have their stacks.
+        if (i == 4) std::_Exit(descend(3));
+      });
+    }
+  };
+  EXPECT_EXIT(
+      {
+        RunningProcess process;
+        run_in(process, overflow);
+      },
+      testing::KilledBySignal(SIGSEGV), "");
 }
 
 }  // namespace

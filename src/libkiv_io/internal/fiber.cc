@@ -7,7 +7,6 @@
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/error.h"
-#include "libkiv_io/system.h"
 
 #ifndef __has_feature
 #define __has_feature(feature) 0
@@ -36,15 +35,17 @@ using boost::context::detail::make_fcontext;
 
 // The address sanitizer's red zones make frames several times as large.
 constexpr std::size_t kStackSize = 256 * 1024 WITH_ASAN(*4);
+// The stacks lie side by side, and a frame with a buffer would step over a guard of one page into
+// the next. No frame that fits a stack gets over this one, which costs only addresses.
+constexpr std::size_t kGuardSize = kStackSize;
 
 std::byte* map_stack() {
-  const std::size_t guard = kiv_page_size();
-  void* mapping = mmap(nullptr, guard + kStackSize, PROT_READ | PROT_WRITE,
+  void* mapping = mmap(nullptr, kGuardSize + kStackSize, PROT_READ | PROT_WRITE,
                        MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (mapping == MAP_FAILED || mprotect(mapping, guard, PROT_NONE) != 0) {
+  if (mapping == MAP_FAILED || mprotect(mapping, kGuardSize, PROT_NONE) != 0) {
     kiv_fatal("no memory for a coroutine's stack: %s", kiv_sys_result::failure(errno).text());
   }
-  return static_cast<std::byte*>(mapping) + guard;
+  return static_cast<std::byte*>(mapping) + kGuardSize;
 }
 
 }  // namespace
@@ -62,7 +63,7 @@ Fiber::~Fiber() {
   WITH_TSAN(__tsan_destroy_fiber(own_tsan_fiber_));
   WITH_ASAN(__lsan_unregister_root_region(stack_, kStackSize));
   WITH_ASAN(__asan_unpoison_memory_region(stack_, kStackSize));
-  munmap(stack_ - kiv_page_size(), kiv_page_size() + kStackSize);
+  munmap(stack_ - kGuardSize, kGuardSize + kStackSize);
 }
 
 void Fiber::resume() {

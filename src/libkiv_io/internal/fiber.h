@@ -5,7 +5,7 @@
 
 namespace kiv {
 
-// A stack with a guard page, and the switch to it and back. It keeps the exceptions in flight on
+// A stack above a guard zone, and the switch to it and back. It keeps the exceptions in flight on
 // each stack apart, and tells the sanitizers of each switch. One thread makes, runs and ends it.
 class Fiber {
  public:
@@ -31,7 +31,7 @@ class Fiber {
   void swap_exception_state();
 
   void (*entry_)();
-  std::byte* stack_;  // Its lowest address, just above the guard page.
+  std::byte* stack_;  // Its lowest address, just above the guard zone.
   boost::context::detail::fcontext_t own_context_;
   boost::context::detail::fcontext_t resumer_context_ = nullptr;
   ExceptionState parked_exceptions_;  // Of the side that is not running.
