@@ -11,6 +11,7 @@
 #include "libkiv_io/internal/io_vector.h"
 #include "libkiv_io/internal/io_watcher.h"
 #include "libkiv_io/internal/socket_address.h"
+#include "platform/sockets.h"
 
 namespace {
 
@@ -18,8 +19,6 @@ using Direction = kiv::IoWatcher::Direction;
 
 static_assert(int(kiv_shutdown::read) == SHUT_RD && int(kiv_shutdown::write) == SHUT_WR &&
               int(kiv_shutdown::both) == SHUT_RDWR);
-
-constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 
 // With a fast peer a socket never blocks. Its user gives way after this long all the same, or no
 // other coroutine would run and no deadline pass.
@@ -106,7 +105,8 @@ kiv_sys_result make_socket(kiv_sys_result opened, kiv_co_file_ptr& made, Prepare
 }
 
 kiv_sys_result open_socket(const kiv::SocketAddress& address) {
-  const int descriptor = socket(address.storage.ss_family, SOCK_STREAM | kSocketFlags, 0);
+  const int descriptor =
+      Platform::OpenNonBlockingSocket(address.storage.ss_family, SOCK_STREAM).Release();
   // A host without IPv6 cannot reach such an address, which is no reason to try no other.
   if (descriptor < 0 && errno == EAFNOSUPPORT) return kiv_sys_result::failure(ENETUNREACH);
   return kiv_sys_result::of_call(descriptor);
@@ -136,7 +136,7 @@ kiv_sys_result kiv_co_accept(kiv_co_file& listener, kiv_co_file_ptr& socket) {
   kiv_sys_result accepted;
   do {
     accepted = source->attempt(Direction::in, [&] {
-      return accept4(listener.descriptor(), nullptr, nullptr, kSocketFlags);
+      return Platform::AcceptNonBlocking(listener.descriptor()).Release();
     });
   } while (accepted.errno_value() == ECONNABORTED);
   return make_socket(accepted, socket, [](Socket&) { return KIV_OK; });

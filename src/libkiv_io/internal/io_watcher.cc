@@ -40,9 +40,11 @@ int IoWatcher::watch(int events) {
 void IoWatcher::on_ready(uv_poll_s* handle, int status, int events) {
   IoWatcher& self = *static_cast<IoWatcher*>(handle->data);
   if (status < 0) {
-    // The socket has an error, and libuv has stopped watching it.
+    // The socket has an error, and libuv has stopped watching it: it will not report again.
     self.watched_ = 0;
-    events = UV_READABLE | UV_WRITABLE;
+    wake_all(self.readers_);
+    wake_all(self.writers_);
+    return;
   }
   int unwanted = 0;
   if ((events & UV_READABLE) && !wake_first(self.readers_)) unwanted |= UV_READABLE;
