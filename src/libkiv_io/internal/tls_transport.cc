@@ -84,7 +84,8 @@ kiv_sys_result TlsTransport::flush() {
     in_flight_.swap(output_);
     const kiv_sys_result result =
         kiv_co_file_write_ex(*file_, in_flight_.data(), in_flight_.size());
-    if (result.failed()) send_failure_ = result;
+    if (result.count() < in_flight_.size())
+      send_failure_ = result.failed() ? result : KIV_CONNECTION_RESET;
     in_flight_.clear();
   }
   output_.clear();
