@@ -40,6 +40,7 @@ CO_TEST(Context, ADeadlineOrIdOfTheCoroutineLeavesTheSharedContextAlone) {
     EXPECT_EQ(kiv_co_io_wait_cancelable(), KIV_TIMED_OUT);
   }
   EXPECT_EQ(kiv_co_ctx(), shared.get());
+  EXPECT_EQ(run_in(*kiv_current_process(), kiv_co_ctx), shared.get());
   EXPECT_STREQ(kiv_context_id(shared.get()), "cl#1");
   EXPECT_FALSE(kiv_co_ctx_is_canceled());
 }

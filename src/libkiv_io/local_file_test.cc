@@ -73,6 +73,22 @@ CO_TEST(LocalFile, LocksBelongToTheOpening) {
   EXPECT_EQ(lock(second, kiv_lock_type::exclusive), KIV_OK);
 }
 
+CO_TEST(LocalFile, IsEmptiedOnlyUnderTheLockThatItsOpeningWaitsFor) {
+  const TempDir folder;
+  WriteFile(folder / "file", "old");
+  kiv_co_file_ptr reader, writer;
+  ASSERT_EQ(kiv_co_file_open(folder / "file", KIV_O_SHLOCK, 0, reader), KIV_OK);
+  const kiv_co_ref opener = spawn([&] {
+    EXPECT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDWR | KIV_O_TRUNC | KIV_O_EXLOCK, 0, writer),
+              KIV_OK);
+  });
+  EXPECT_EQ(kiv_co_join_timeout(opener, 50), KIV_TIMED_OUT);
+  EXPECT_EQ(ReadFile(folder / "file"), "old");
+  reader.reset();
+  kiv_co_join(opener);
+  EXPECT_EQ(ReadFile(folder / "file"), "");
+}
+
 CO_TEST(LocalFile, ListsAndChangesDirectories) {
   const TempDir folder;
   WriteFile(folder / "old", "12345");

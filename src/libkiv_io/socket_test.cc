@@ -113,6 +113,19 @@ CO_TEST(Socket, ADeadlinePassesAlthoughNothingBlocks) {
   EXPECT_EQ(result, KIV_TIMED_OUT);
 }
 
+CO_TEST(Socket, IsServedWhileTheLoopNeverRests) {
+  Connection link;
+  char byte = 0;
+  const kiv_co_ref reader =
+      spawn([&] { EXPECT_EQ(kiv_co_file_read_ex(*link.near, &byte, 1).count(), 1u); });
+  settle();
+  EXPECT_TRUE(kiv_co_file_write_ex(*link.far, "x", 1).ok());
+  kiv_co_ctx_set_timeout_(20'000);
+  while (byte == 0 && !kiv_co_ctx_is_canceled()) kiv_co_schedule();
+  EXPECT_EQ(byte, 'x');
+  kiv_co_join(reader);
+}
+
 CO_TEST(Socket, TellsOfRefusalAndResetWithoutASignal) {
   kiv_co_file_ptr socket;
   const Listener deaf;
@@ -127,6 +140,10 @@ CO_TEST(Socket, TellsOfRefusalAndResetWithoutASignal) {
   while (result.ok()) result = kiv_co_file_write_ex(*link.near, block.data(), block.size());
   EXPECT_EQ(result.to_err(), -KIV_ERR_NET_ABORT);
   EXPECT_EQ(kiv_co_file_write_ex(*link.near, "x", 1).errno_value(), EPIPE);
+
+  const int descriptor = kiv_co_file_sock(*link.near);
+  link.near.reset();
+  EXPECT_EQ(kiv_sock_shutdown(descriptor, kiv_shutdown::both).errno_value(), EBADF);
 }
 
 }  // namespace

@@ -1,6 +1,9 @@
 #include "libkiv_io/tls.h"
 
+#include <openssl/err.h>
 #include <openssl/evp.h>
+#include <openssl/ssl.h>
+#include <openssl/ui.h>
 #include <openssl/x509.h>
 
 #include <cstdlib>
@@ -19,6 +22,27 @@ using testing::HasSubstr;
 
 const std::string kVersions[] = {"version=1.2", "version=1.3"};
 
+// A layer between TCP and TLS whose writes can be made to misbehave.
+class Tap final : public kiv_co_file {
+ public:
+  using Write = std::function<kiv_sys_result(kiv_co_file& below, const void*, std::size_t)>;
+
+  Tap(kiv_co_file_ptr below, const Write& write)
+      : kiv_co_file(below->descriptor()), below_(std::move(below)), write_(write) {}
+  kiv_sys_result read(void* buffer, std::size_t size, std::uint64_t, unsigned flags) override {
+    return kiv_co_file_read_ex(*below_, buffer, size, flags);
+  }
+  kiv_sys_result write(const void* data, std::size_t size, std::uint64_t, unsigned) override {
+    return write_ ? write_(*below_, data, size) : kiv_co_file_write_ex(*below_, data, size);
+  }
+  kiv_sys_result sync(unsigned) override { return KIV_OK; }
+  kiv_sys_result close() override { return below_->close(); }
+
+ private:
+  kiv_co_file_ptr below_;
+  const Write& write_;  // The test's; while it is empty, writes pass.
+};
+
 struct Identities {
   Identities() {
     make_identity(server, "server.test");
@@ -28,9 +52,10 @@ struct Identities {
   }
 
   // A link to the peer that will show the client's certificate, before its handshake.
-  kiv_co_file_ptr dial(const TlsPeer& peer) const {
+  kiv_co_file_ptr dial(const TlsPeer& peer, const Tap::Write* tap = nullptr) const {
     kiv_co_file_ptr socket;
     EXPECT_EQ(kiv_co_connect(peer.address(), socket), KIV_OK);
+    if (tap) socket = std::make_unique<Tap>(std::move(socket), *tap);
     kiv_co_file_ptr tls = kiv_ssl_socket(std::move(socket));
     EXPECT_EQ(kiv_ssl_socket_set_cert(*tls, certificate.get(), key.get()), KIV_OK);
     return tls;
@@ -98,6 +123,74 @@ CO_TEST(Tls, OneCoroutineReadsWhileAnotherWritesAndThePeerChangesKeys) {
   }
 }
 
+// After the handshake the peer is silent, so a writer that waited for more input would hang.
+CO_TEST(Tls, AWriterGoesOnWhenTheReaderHasFinishedARenegotiation) {
+  const Identities identities;
+  kiv_co_ctx_set_timeout_(30'000);
+  for (const std::uint32_t linger_ms : {0, 50}) {
+    const TlsPeer peer(identities.server, "version=1.2 rekey=1");
+    const Tap::Write tap = [linger_ms](kiv_co_file& below, const void* data, std::size_t size) {
+      const kiv_sys_result result = kiv_co_file_write_ex(below, data, size);
+      // The peer's answer to a step of the handshake then comes while that is still being sent.
+      if (linger_ms > 0 && *static_cast<const char*>(data) == SSL3_RT_HANDSHAKE)
+        kiv_co_sleep(linger_ms);
+      return result;
+    };
+    kiv_co_file_ptr tls = identities.dial(peer, &tap);
+    ASSERT_EQ(kiv_ssl_socket_co_connect(*tls), KIV_OK);
+    for (const char sent : {'a', 'b', 'c'}) {
+      const kiv_co_ref writer =
+          spawn([&] { EXPECT_EQ(kiv_co_file_write_ex(*tls, &sent, 1).count(), 1u); }, kiv_co_ctx());
+      char echo = 0;
+      EXPECT_EQ(kiv_co_file_read_ex(*tls, &echo, 1).count(), 1u);
+      EXPECT_EQ(echo, sent);
+      kiv_co_join(writer);
+    }
+    EXPECT_EQ(kiv_co_file_close(std::move(tls)), KIV_OK);
+  }
+}
+
+CO_TEST(Tls, NeitherTheReaderNorTheCloseWaitsForAPeerThatTakesNothing) {
+  const Identities identities;
+  // With a renegotiation it is the reader's answer that gets stuck, without one the farewell.
+  for (const int rekey : {1, 0}) {
+    const TlsPeer peer(identities.server, "version=1.2 rekey=" + std::to_string(rekey));
+    Tap::Write tap;
+    kiv_co_file_ptr tls = identities.dial(peer, &tap);
+    ASSERT_EQ(kiv_ssl_socket_co_connect(*tls), KIV_OK);
+    char byte = 'x';
+    ASSERT_EQ(kiv_co_file_write_ex(*tls, &byte, 1).count(), 1u);
+    int stuck = 0;
+    tap = [&stuck](kiv_co_file&, const void*, std::size_t) {
+      ++stuck;
+      const kiv_sys_result result = kiv_co_io_wait_cancelable(10'000);
+      EXPECT_TRUE(kiv_co_ctx_is_canceled());
+      return result;
+    };
+    EXPECT_EQ(kiv_co_file_read_ex(*tls, &byte, 1).count(), 1u);
+    settle();
+    EXPECT_EQ(stuck, rekey);
+    EXPECT_EQ(kiv_co_file_close(std::move(tls)), KIV_OK);
+    EXPECT_EQ(stuck, 1);
+  }
+}
+
+CO_TEST(Tls, NoWriteSucceedsOnceARecordMayHaveBeenCut) {
+  const Identities identities;
+  const std::pair<kiv_sys_result, kiv_sys_result> cases[] = {
+      {KIV_TIMED_OUT, KIV_TIMED_OUT}, {kiv_sys_result::counted(3), KIV_CONNECTION_RESET}};
+  for (const auto& [below, expected] : cases) {
+    const TlsPeer peer(identities.server, "");
+    Tap::Write tap;
+    const kiv_co_file_ptr tls = identities.dial(peer, &tap);
+    ASSERT_EQ(kiv_ssl_socket_co_connect(*tls), KIV_OK);
+    tap = [result = below](kiv_co_file&, const void*, std::size_t) { return result; };
+    EXPECT_EQ(kiv_co_file_write_ex(*tls, "a", 1), expected);
+    tap = nullptr;
+    EXPECT_EQ(kiv_co_file_write_ex(*tls, "b", 1), expected);
+  }
+}
+
 CO_TEST(Tls, ThePeerSeesTheNameTheCertificateAndAFarewell) {
   const Identities identities;
   const std::pair<const char*, std::string> names[] = {{"server.test:44445", "server.test"},
@@ -111,7 +204,8 @@ CO_TEST(Tls, ThePeerSeesTheNameTheCertificateAndAFarewell) {
     ASSERT_EQ(kiv_ssl_socket_co_connect(*tls), KIV_OK);
     char text[8] = "";
     {
-      // A read that timed out spoils nothing.
+      // A read that timed out spoils nothing, nor does an error that somebody left in OpenSSL.
+      ERR_raise(ERR_LIB_USER, 1);
       const kiv_co_ctx_scope scope;
       kiv_co_ctx_set_timeout_(5);
       EXPECT_EQ(kiv_co_file_read_ex(*tls, text, 1), KIV_TIMED_OUT);
@@ -242,8 +336,17 @@ CO_TEST(Certificates, AreReadFromPemAndDerAndNeverAskForAPassword) {
 
   EXPECT_EQ(kiv_ssl_cert_from_der(certificate_der.data(), 100, certificate),
             -KIV_ERR_INVALID_PARAMS);
+  // OpenSSL prompts through its default user interface.
+  const std::unique_ptr<UI_METHOD, decltype(&UI_destroy_method)> terminal(
+      UI_create_method("terminal"), UI_destroy_method);
+  UI_method_set_opener(terminal.get(), [](UI*) {
+    ADD_FAILURE() << "asked for a password";
+    return 0;
+  });
+  UI_set_default_method(terminal.get());
   EXPECT_EQ(kiv_ssl_key_from_pem(openssl("pkey -aes128 -passout pass:word"), key),
             -KIV_ERR_INVALID_PARAMS);
+  UI_set_default_method(UI_OpenSSL());
   EXPECT_EQ(kiv_ssl_key_from_pem_file(identities.folder / "none", key), -KIV_ERR_NOT_FOUND);
   kiv_ssl_trust_ptr trusted;
   EXPECT_EQ(kiv_ssl_load_trusted(identities.folder / "none", trusted), -KIV_ERR_NOT_FOUND);

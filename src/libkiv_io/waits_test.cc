@@ -72,6 +72,27 @@ CO_TEST(Waits, AQueueWakesThoseWaitingNowAndWastesNoWakeupOnOneThatGaveUp) {
   settle();
 }
 
+CO_TEST(Waits, ACancellationAfterTheGrantTakesNothingBackAndEndsNoLaterWait) {
+  for (const bool waiter_runs_between : {false, true}) {
+    kiv_co_sem semaphore;
+    const kiv_context_ref context = kiv_context_alloc(nullptr);
+    const kiv_co_ref waiter = spawn(
+        [&] {
+          EXPECT_EQ(kiv_co_sem_get_cancelable(semaphore), KIV_OK);
+          kiv_co_sem_get(semaphore);
+        },
+        context.get());
+    settle();
+    kiv_co_sem_put(semaphore);
+    if (waiter_runs_between) settle();
+    kiv_context_cancel(context.get());
+    settle();
+    EXPECT_FALSE(kiv_co_is_done(waiter));
+    kiv_co_sem_put(semaphore);
+    kiv_co_join(waiter);
+  }
+}
+
 CO_TEST(Waits, WhatWasWaitedOnMayGoBeforeTheCancelledWaitersHaveRun) {
   kiv_co_mutex mutex;
   auto queue = std::make_unique<kiv_co_waitqueue>();
