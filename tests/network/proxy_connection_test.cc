@@ -1,7 +1,10 @@
 #include <chrono>
+#include <future>
 
 #include "tests/network/service_test.h"
 #include "trelvik/network/sockets/connection_method.h"
+#include "trelvik/network/sockets/interruptible_socket.h"
+#include "trelvik/network/testing/listener.h"
 
 namespace TestSupport {
 namespace {
@@ -80,6 +83,24 @@ TEST(ProxyConnection, ASilentProxyCostsTheTimeOut) {
   EXPECT_EQ(stream, nullptr);
   EXPECT_EQ(TextOf(Tunnel(service.Proxy(), service.Gateway(), stream, 0)),
             "Connecting to the proxy has timed out");
+}
+
+TEST(ProxyConnection, HeadersThatNeverPauseEndWithTheTimeOutToo) {
+  Listener proxy;
+  proxy.Listen();
+  auto client_left_first = std::async(std::launch::async, [&] {
+    const Stream client = CreateInterruptibleSocket(proxy.Accept());
+    const auto deadline = std::chrono::steady_clock::now() + 30s;
+    const std::string filler(1 << 16, 'x');
+    bool connected = client->Send("HTTP/1.1 200 ", filler);
+    while (connected && std::chrono::steady_clock::now() < deadline)
+      connected = client->Send(filler);
+    return !connected;
+  });
+  Stream stream;
+  EXPECT_TRUE(Network::MakeOverHttpProxyConnection({"127.0.0.1", proxy.Address().GetPort()})
+                  ->ConnectTo("target", 1, 300, stream));
+  EXPECT_TRUE(client_left_first.get());
 }
 
 TEST(ProxyConnection, AHostCannotAddLinesToTheRequest) {

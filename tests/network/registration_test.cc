@@ -107,6 +107,7 @@ TEST(Registration, TheLastFailureTellsWhatWentWrong) {
       {R"("code": 83)", "does not know this account"},
       {R"("code": 5, "answer": {"faultString": "tr\u00e8s {0} mal"})", "tr\xC3\xA8s {0} mal"},
       {R"("status": 503)", "HTTP status 503"},
+      {R"("status": 307, "headers": {"Location": "/"})", "HTTP status 307"},
       {R"("body": "<methodResponse")", "XML parsing error"},
       {R"("body": "<html/>")", "not an XML-RPC response"},
       {R"("body": "<methodResponse><params/></methodResponse>")", "no <param>"},
@@ -129,6 +130,16 @@ TEST(Registration, AConnectionErrorNamesTheProxyButNotItsPassword) {
   EXPECT_EQ(cause.Head()->GetFieldList(), "address,port,proxyAddress,proxyPort,proxyUser,$module");
   EXPECT_EQ(cause.Head()->GetAString("proxyUser"), "carol");
   EXPECT_THAT(TextOf(cause), HasSubstr("407"));
+}
+
+TEST(Registration, AnAddressBeyondAsciiIsTakenAsUtf8) {
+  const Service service;
+  // With the blank it is no host name, so that no resolver is asked.
+  const auto server =
+      OrvelStorage::ConnectToRegistrationServer(u"\u0131 x", 1, {}, service.Authority());
+  const Common::Error cause = Thrown([&] { server->GetDatacenterAddress(""); }).Cause();
+  ASSERT_EQ(CodesOf(cause), Codes{0x2720133});
+  EXPECT_EQ(cause.Head()->GetAString("address"), "\xC4\xB1 x");
 }
 
 TEST(Registration, TheNextClientTakesOverTheConnectionButNeverOneOfOtherTrust) {

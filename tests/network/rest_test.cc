@@ -27,6 +27,8 @@ void LogInWithPassword(const Service& service, const Network::HttpProxySettings*
   Sorn::SornApi client = DataCentre(service, proxy, kAlice);
   EXPECT_FALSE(client.IsTOTPEnabled());
   EXPECT_EQ(client.GetHosts(), HostsOf(service));
+  EXPECT_THAT(service.LastRequest()["headers"]["cookie"].asString(),
+              testing::EndsWith("; HttpOnly;route=a;"));
 }
 
 void LogInWithCode(const Service& service, const Network::HttpProxySettings* proxy,
