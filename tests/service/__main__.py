@@ -11,6 +11,7 @@ from . import Service, control, namespace
 
 _ENDING_SIGNALS = {signal.SIGTERM, signal.SIGINT, signal.SIGHUP}
 _PARENT_CHECK_SECONDS = 0.2
+_NO_NAMESPACE_STATUS = 77
 
 
 def _parse_arguments():
@@ -78,7 +79,8 @@ def _tell(path, command, arguments="{}"):
 def main():
     arguments = _parse_arguments()
     if arguments.isolate:
-        namespace.enter()
+        if not namespace.enter():
+            raise namespace.Unavailable("--isolate")
         signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # Python ignores it, and so would the command
         os.execvp(arguments.isolate[0], arguments.isolate)
     if arguments.tell:
@@ -89,4 +91,8 @@ def main():
 
 
 if __name__ == "__main__":
-    sys.exit(main())
+    try:
+        sys.exit(main())
+    except namespace.Unavailable as error:
+        print(error, file=sys.stderr)
+        sys.exit(_NO_NAMESPACE_STATUS)

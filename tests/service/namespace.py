@@ -2,7 +2,11 @@
 
     python3 -m tests.service --isolate COMMAND...
 
-runs a command in such a network.
+runs a command in such a network. A chroot or a container may allow none;
+
+    python3 -m tests.service.namespace
+
+ends with status 0 if port 443 can be had here, with such a network or without.
 """
 
 import ctypes
@@ -10,6 +14,7 @@ import fcntl
 import os
 import socket
 import struct
+import sys
 import tempfile
 from pathlib import Path
 
@@ -21,8 +26,14 @@ _MS_RECURSIVE_PRIVATE = 0x44000
 _SIOCSIFFLAGS = 0x8914
 _IFF_UP = 0x1
 
+_THREADS = Path("/proc/self/task")
 _HOSTS = Path("/etc/hosts")
 _OWN_HOSTS_HEAD = "# private to the stand-in service\n127.0.0.1 localhost\n"
+
+
+class Unavailable(RuntimeError):
+    def __init__(self, need):
+        super().__init__(f"{need}: that takes a network namespace, and none can be had here")
 
 
 def is_entered():
@@ -34,8 +45,8 @@ def may_bind(port):
         probe.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
         try:
             probe.bind(("127.0.0.2", port))
-        except OSError as error:
-            return not isinstance(error, PermissionError)
+        except OSError:  # not ours to take, or another server has it on all addresses
+            return False
     return True
 
 
@@ -43,11 +54,33 @@ def enter():
     """Moves this process, and so its later children, into a network that has loopback only.
 
     The user stays who he is. The kernel allows this only while the process has a single thread.
+    Returns False, and has changed nothing, where no such network can be had.
     """
     if is_entered():
-        return
-    if len(os.listdir("/proc/self/task")) > 1:
+        return True
+    if not _THREADS.exists():
+        return False
+    if len(os.listdir(_THREADS)) > 1:
         raise RuntimeError("call tests.service.namespace.enter() before any thread starts")
+    if not _a_child_can_move():
+        return False
+    _move()
+    return True
+
+
+def _a_child_can_move():
+    """There is no way back from a move that fails halfway, so a child goes first."""
+    child = os.fork()
+    if not child:
+        try:
+            _move()
+            os._exit(0)
+        finally:
+            os._exit(1)
+    return os.waitpid(child, 0)[1] == 0
+
+
+def _move():
     _unshare()
     with socket.socket() as sock:
         fcntl.ioctl(sock, _SIOCSIFFLAGS, struct.pack("16sH22x", b"lo", _IFF_UP))
@@ -96,3 +129,7 @@ def _call(function, *arguments):
     if getattr(ctypes.CDLL(None, use_errno=True), function)(*arguments):
         number = ctypes.get_errno()
         raise OSError(number, f"{function}: {os.strerror(number)}")
+
+
+if __name__ == "__main__":
+    sys.exit(0 if may_bind(443) or enter() else 1)

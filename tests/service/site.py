@@ -69,8 +69,9 @@ class Site:
 
     def _enter_namespace_if_needed(self):
         names = {host["name"] for host in self.settings["storage"]} - {None, "localhost"}
-        if names or not namespace.may_bind(self.settings["https_port"]):
-            namespace.enter()
+        port = self.settings["https_port"]
+        if (names or not namespace.may_bind(port)) and not namespace.enter():
+            raise namespace.Unavailable("hosts with names" if names else f"port {port} is denied")
 
     def _add_storage_hosts(self):
         hosts = []

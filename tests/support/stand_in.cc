@@ -24,6 +24,7 @@ namespace TestSupport {
 namespace {
 
 constexpr char kOwnNetworkVariable[] = "STAND_IN_OWN_NETWORK";
+constexpr int kNoNamespaceStatus = 77;  // of the service's --isolate
 
 using File = std::unique_ptr<FILE, int (*)(FILE*)>;
 
@@ -89,6 +90,12 @@ std::string Exchange(const std::string& socket_path, const std::string& line) {
   return ReadUntil(file.get(), '\n');
 }
 
+// Gives the running test the outcome of its twin in a network of its own.
+void AdoptOutcome(const CommandResult& twin) {
+  if (twin.status == kNoNamespaceStatus) GTEST_SKIP() << "no network namespace can be had here";
+  EXPECT_EQ(twin.status, 0) << twin.output;
+}
+
 }  // namespace
 
 Json::Value ParseJson(std::string_view text) {
@@ -138,7 +145,7 @@ bool StandIn::RanInOwnNetwork() {
       ServiceCommand(std::string("--isolate env ") + kOwnNetworkVariable + "=1 " +
                      ShellQuote(std::filesystem::read_symlink("/proc/self/exe").string()) +
                      " --gtest_also_run_disabled_tests --gtest_filter=" + ShellQuote(filter)));
-  EXPECT_EQ(result.status, 0) << result.output;
+  AdoptOutcome(result);
   return true;
 }
 

@@ -53,7 +53,8 @@ class StandIn {
 
   // Runs the current test once more, in a process that has a network of its own. There a scenario
   // may use port 443 without being root and give its storage hosts names, and no look-up of a name
-  // leaves the machine. Returns false in that process and true in the first:
+  // leaves the machine. Where no such network can be had, in a chroot for example, the test is
+  // skipped. Returns false in that process and true in the first:
   //   if (StandIn::RanInOwnNetwork()) return;
   static bool RanInOwnNetwork();
 

@@ -11,6 +11,7 @@ from pathlib import Path
 from tests.service import Service
 
 COMMAND = [sys.executable, "-B", "-m", "tests.service"]
+ON_ANY_PORT = [*COMMAND, "--json", '{"https_port": 0}']
 
 
 class CommandTest(unittest.TestCase):
@@ -25,9 +26,15 @@ class CommandTest(unittest.TestCase):
             self.assertLess(time.monotonic(), deadline)
             time.sleep(0.05)
 
-    def test_it_can_be_told_things_and_ends_on_sigterm(self):
-        process, description = self.start([*COMMAND, "--json", '{"proxy": {"tinyproxy": true}}'])
+    def test_it_takes_port_443_unless_told_otherwise(self):
+        if subprocess.call([sys.executable, "-B", "-m", "tests.service.namespace"]):
+            self.skipTest("port 443 cannot be had here")
+        _, description = self.start([*COMMAND, "--json"])
         self.assertEqual(description["rest"]["port"], 443)
+
+    def test_it_can_be_told_things_and_ends_on_sigterm(self):
+        scenario = '{"https_port": 0, "proxy": {"tinyproxy": true}}'
+        process, description = self.start([*COMMAND, "--json", scenario])
         tell = [*COMMAND, "--tell", description["control"], "counter", '{"name": "held"}']
         self.assertEqual(subprocess.check_output(tell), b"0\n")
         process.send_signal(signal.SIGTERM)
@@ -35,12 +42,12 @@ class CommandTest(unittest.TestCase):
         self.assertFalse(os.path.exists(description["folder"]))
 
     def test_it_ends_when_its_parent_goes(self):
-        parent, description = self.start(["sh", "-c", '"$@" & wait', "sh", *COMMAND, "--json"])
+        parent, description = self.start(["sh", "-c", '"$@" & wait', "sh", *ON_ANY_PORT])
         parent.kill()
         self.assert_disappears(description["folder"])
 
     def test_its_folder_goes_when_its_process_group_is_killed(self):
-        process, description = self.start([*COMMAND, "--json"], process_group=0)
+        process, description = self.start(ON_ANY_PORT, process_group=0)
         os.killpg(process.pid, signal.SIGKILL)
         self.assert_disappears(description["folder"])
 

@@ -32,7 +32,8 @@ CANNOT_CONNECT, PARTIAL_ANSWER, EMPTY_ANSWER = 7, 18, 52  # curl's exit statuses
 
 class WebTest(unittest.TestCase):
     def start(self, **scenario):
-        self.service = self.enterContext(Service({"account_key": "signkey09"} | scenario))
+        scenario |= {"https_port": 0, "account_key": "signkey09"}
+        self.service = self.enterContext(Service(scenario))
         self.description = self.service.describe()
 
     def curl(self, server, path, *options):
