@@ -108,6 +108,17 @@ TEST_F(Appending, AnAcknowledgementThatNeverComesFailsTheFileForGood) {
   EXPECT_EQ(orvel_mem_get_counters().unconfirmed, 0);
 }
 
+TEST_F(Appending, AnAppendThatRunsOutOfTimeFailsTheFileForGood) {
+  Start(R"({"faults": [{"request": "append", "hold": true}]})");
+  orvel_file* file = Open("/1/a");
+  EXPECT_EQ(Append(file, RandomBytes(4 * kMiB), 200), -KIV_ERR_TIMEOUT);
+
+  // Or what comes next would take the place of what was refused.
+  service_->Release();
+  EXPECT_EQ(Append(file, "more"), -KIV_ERR_TIMEOUT);
+  EXPECT_EQ(Close(file), -KIV_ERR_TIMEOUT);
+}
+
 TEST_F(Appending, EachAnswerOfTheGatewayEitherRestartsOrFails) {
   const std::string data = RandomBytes(3 * kMiB);
   const struct {

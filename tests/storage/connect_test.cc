@@ -71,8 +71,17 @@ TEST_F(Connecting, IdleConnectionsThatTheGatewayHasClosedCostNoAttempt) {
 }
 
 TEST_F(Connecting, ThoseWhoWaitForAFailingConnectionMakeTheirOwn) {
-  Start(R"({"faults": [{"request": "handshake", "times": 3, "do": "drop"}]})");
-  ListAtOnce(6);
+  Start(R"({"faults": [{"request": "handshake", "times": 2, "code": "0x009800CA"}]})");
+  std::vector<int> results;
+  In([&] {
+    std::vector<kiv_co_ref> callers;
+    while (callers.size() < 4) {
+      callers.push_back(
+          spawn([&] { results.push_back(orvel_client_wait_connected(client_)); }, kiv_co_ctx()));
+    }
+    for (const kiv_co_ref& caller : callers) kiv_co_join(caller);
+  });
+  EXPECT_THAT(results, ElementsAre(-KIV_ERR_AUTH, -KIV_ERR_AUTH, 0, 0));
 }
 
 TEST_F(Connecting, ASilentAddressCostsNoTime) {
@@ -113,6 +122,21 @@ TEST_F(Connecting, TheRenewCallbackCanLeadToAnotherHost) {
   InstallRenewer();
   EXPECT_EQ(Connect(), 0);
   EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_NET));
+}
+
+TEST_F(Connecting, ARenewalInTheMidstOfTheWorkForgetsTheOldAddress) {
+  Start(R"({"storage": [{}, {}]})");
+  const std::string other = service_->Description()["storage"][1]["host_port"].asString();
+  renewer_.cure = [&](orvel_client* client) {
+    remote_orvel_client_set_host(client, other);
+    return 0;
+  };
+  InstallRenewer();
+  ASSERT_EQ(Connect(), 0);
+  service_->SetFaults(R"([{"request": "handshake", "nth": 1, "code": "0x009800CE"}])");
+  service_->Tell("drop_connections");
+  EXPECT_THAT(List("/"), ElementsAre("1"));
+  EXPECT_THAT(ClientLog(), HasSubstr("srv is " + other));
 }
 
 TEST_F(Connecting, AfterALongOutageTheAddressIsGivenUpAndTheCallbackAsked) {

@@ -119,6 +119,14 @@ TEST_F(Locking, ALevelThatMayBeLostIsNotReportedAsHeld) {
     EXPECT_EQ(remote_orvel_file_change_lock_level(file, level), -KIV_ERR_WRONG_LOCK_ID);
 }
 
+TEST_F(Locking, ALockThatTheGatewayRefusesToRenewIsLeftAlone) {
+  Start(R"({"faults": [{"request": "lock", "code": "0x00980411"}]})");
+  Open("/1/a", kCreate | kOrvelOpenTruncate);
+  ASSERT_TRUE(service_->WaitFor("gateway.lock"));
+  In([] { kiv_co_sleep(500); });
+  EXPECT_EQ(Count("lock"), 1);
+}
+
 TEST_F(Locking, ARenewalThatHangsDoesNotKeepACloseBeyondItsDeadline) {
   Start(R"({"faults": [{"request": "lock", "do": "silence"}]})");
   orvel_file* file = Open("/1/a", kCreate | kOrvelOpenTruncate);

@@ -91,7 +91,7 @@ TEST_F(Reading, ReadersOfOneFileShareAConnectionAndEachGetsItsOwnBytes) {
 
 TEST_F(Reading, OneReadersCancellationDoesNotFailTheOthers) {
   orvel_file* file = StoredFile();
-  service_->SetFaults(R"([{"request": "read", "nth": 1, "do": "silence"}])");
+  service_->SetFaults(R"([{"request": "read", "nth": 1, "hold": true}])");
   const kiv_context_ref impatient = kiv_context_alloc(nullptr);
   auto first = Meanwhile([&] {
     return In([&] {
@@ -100,12 +100,13 @@ TEST_F(Reading, OneReadersCancellationDoesNotFailTheOthers) {
       return orvel_file_pread(file, 0, 1, &byte);
     });
   });
-  ASSERT_TRUE(service_->WaitFor("gateway.read"));
+  ASSERT_TRUE(service_->WaitFor("held"));
   auto second = Meanwhile([&] { return Read(file, 0x123, 10); });
   ASSERT_TRUE(Eventually([&] { return ClientLog().find(".offset = 0x123") != std::string::npos; }));
 
   kiv_context_cancel(impatient.get());
   EXPECT_EQ(first.get(), -KIV_ERR_CANCELED);
+  service_->Release();  // The first reader's answer must not be taken for the second's.
   EXPECT_EQ(second.get(), data_.substr(0x123, 10));
 }
 
