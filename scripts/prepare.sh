@@ -1,4 +1,4 @@
-# Sourced by ./run and ./test: sets $root and $build, and offers `prepare [target…]`.
+# Sourced by ./run and ./test: sets $root and $build, and offers `prepare` and `exec_with_https_port`.
 # PRESET chooses one of CMakePresets.json.
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
@@ -27,3 +27,13 @@ prepare() {
   [[ -f $build/build.ninja ]] || cmake -S "$root" --preset "$preset" --log-level WARNING
   cmake --build "$build" --target "${@:-all}"
 } </dev/null >&2
+
+# Becomes the command, which may then start the stand-in service on port 443. Most machines let a
+# user have that port in a network namespace; elsewhere sudo grants this one right, and no other.
+exec_with_https_port() {
+  if (cd "$root" && python3 -B -m tests.service.namespace); then
+    exec "$@"
+  fi
+  exec sudo --preserve-env setpriv --reuid "$EUID" --regid "$(id -g)" --init-groups \
+    --inh-caps +net_bind_service --ambient-caps +net_bind_service -- "$@"
+}

@@ -18,8 +18,9 @@ from tests.service import Service, namespace
 
 from . import litter
 
-# From here on there is loopback alone: port 443 is ours, and no name server can be asked.
-namespace.enter()
+# Where the machine allows it, there is loopback alone from here on: port 443 is ours, and no name
+# server can be asked.
+OWN_NETWORK = namespace.enter()
 
 PROGRAM = Path(os.environ.get("TRELVIK_BUILD", "build/default"), "bin/trelvik").resolve()
 LOGS = ("cvt_event.log", "cvt_kiv.log", "cvt_curl.log")

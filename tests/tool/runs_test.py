@@ -6,6 +6,7 @@ from collections.abc import Callable
 from .harness import (
     GIB,
     NOBODY,
+    OWN_NETWORK,
     PASSWORD,
     POINTER,
     SECOND_FACTOR,
@@ -32,20 +33,27 @@ class Run:
     prepare: Callable[[Machine], None] = lambda machine: None
     counters: dict = dataclasses.field(default_factory=dict)  # of the service, afterwards
     files: list = ()  # in Alice's storage, afterwards
+    looks_up_names: bool = False
 
 
 class Table:
     def test_runs(self):
         for run in self.RUNS:
-            with self.subTest(run.name), Machine(run.scenario, run.bundle, run.system_trust) as pc:
-                run.prepare(pc)
-                outcome = pc.run(run.arguments, run.login)
-                self.assertEqual(outcome.status, run.status, outcome.console)
-                self.assert_says(pc, outcome.console, run.says)
-                self.assert_never_says(pc, outcome.console, run.never)
-                seen = {name: pc.service.counter(name) for name in run.counters}
-                self.assertEqual(seen, run.counters)
-                self.assertCountEqual(pc.service.files(), run.files)
+            with self.subTest(run.name):
+                self.check(run)
+
+    def check(self, run):
+        if run.looks_up_names and not OWN_NETWORK:
+            self.skipTest("host names need a network namespace")
+        with Machine(run.scenario, run.bundle, run.system_trust) as pc:
+            run.prepare(pc)
+            outcome = pc.run(run.arguments, run.login)
+            self.assertEqual(outcome.status, run.status, outcome.console)
+            self.assert_says(pc, outcome.console, run.says)
+            self.assert_never_says(pc, outcome.console, run.never)
+            seen = {name: pc.service.counter(name) for name in run.counters}
+            self.assertEqual(seen, run.counters)
+            self.assertCountEqual(pc.service.files(), run.files)
 
 
 def typing(text, login=PASSWORD):
@@ -134,7 +142,7 @@ class Login(Table, ToolTest):
             scenario=alice(disabled=True)),
         Run("the default host does not resolve here", "-u=alice", 4,
             [framed("Can't resolve host https://cloud.tarvion.example. Please check DNS settings")],
-            login=NOBODY),
+            login=NOBODY, looks_up_names=True),
         Run("a host where nobody listens", "-h=127.0.0.1", 4,
             [framed("Can't connect to https://127.0.0.1:443. "
                     "Please unblock https://127.0.0.1:443 in firewall")]),
@@ -144,7 +152,8 @@ class Login(Table, ToolTest):
         Run("a proxy that does not resolve", "-x=proxy.example", 4,
             ["Using proxy server proxy.example:80.",
              framed("Can't connect to proxy server proxy.example:80. Please check that proxy "
-                    "server is not blocked by firewall and name of proxy server is resolved")]),
+                    "server is not blocked by firewall and name of proxy server is resolved")],
+            looks_up_names=True),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
             ["| Caused by error …407"], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,
@@ -178,14 +187,15 @@ class Servers(Table, ToolTest):
              "Server 127.0.9.9:{storage_port}", "Exiting."],
             scenario={"storage": [{"name": "store.example", "address": "127.0.9.9"},
                                   {"name": "store.example", "address": "127.0.9.10",
-                                   "state": "dead"}]}),
+                                   "state": "dead"}]}, looks_up_names=True),
         Run("a storage host on IPv6, through a proxy", "-x={proxy_url}", 0,
             ["\t::1 OK", "Server ::1:{storage_port}", STORAGE_OPENED],
             scenario={"storage": [{"address": "::1"}]}, counters={"proxy.gateway": 2}),
         Run("a name that does not resolve", "-c=none", 0,
             ["ERROR: Can't resolve gone.example", "Check for gone.example:44445 (storage)...FAILED",
              HOSTS_ONLY], never=[ANY_UNBLOCKING],
-            scenario={"extra_hosts": [{"host": "gone.example", "name": "storage", "port": 44445}]}),
+            scenario={"extra_hosts": [{"host": "gone.example", "name": "storage", "port": 44445}]},
+            looks_up_names=True),
         Run("other servers that are dead", "-c=none", 0,
             ["Check connection to 127.0.0.1:81  using system certificate store...failed",
              framed("Can't connect to rpc server 127.0.0.1:81. "
