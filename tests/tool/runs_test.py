@@ -33,7 +33,7 @@ class Run:
     prepare: Callable[[Machine], None] = lambda machine: None
     counters: dict = dataclasses.field(default_factory=dict)  # of the service, afterwards
     files: list = ()  # in Alice's storage, afterwards
-    looks_up_names: bool = False
+    own_network: bool = False  # it looks names up, or counts on IPv6
 
 
 class Table:
@@ -43,8 +43,8 @@ class Table:
                 self.check(run)
 
     def check(self, run):
-        if run.looks_up_names and not OWN_NETWORK:
-            self.skipTest("host names need a network namespace")
+        if run.own_network and not OWN_NETWORK:
+            self.skipTest("this machine allows no network namespace")
         with Machine(run.scenario, run.bundle, run.system_trust) as pc:
             run.prepare(pc)
             outcome = pc.run(run.arguments, run.login)
@@ -142,7 +142,7 @@ class Login(Table, ToolTest):
             scenario=alice(disabled=True)),
         Run("the default host does not resolve here", "-u=alice", 4,
             [framed("Can't resolve host https://cloud.tarvion.example. Please check DNS settings")],
-            login=NOBODY, looks_up_names=True),
+            login=NOBODY, own_network=True),
         Run("a host where nobody listens", "-h=127.0.0.1", 4,
             [framed("Can't connect to https://127.0.0.1:443. "
                     "Please unblock https://127.0.0.1:443 in firewall")]),
@@ -153,7 +153,7 @@ class Login(Table, ToolTest):
             ["Using proxy server proxy.example:80.",
              framed("Can't connect to proxy server proxy.example:80. Please check that proxy "
                     "server is not blocked by firewall and name of proxy server is resolved")],
-            looks_up_names=True),
+            own_network=True),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
             ["| Caused by error …407"], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,
@@ -187,15 +187,16 @@ class Servers(Table, ToolTest):
              "Server 127.0.9.9:{storage_port}", "Exiting."],
             scenario={"storage": [{"name": "store.example", "address": "127.0.9.9"},
                                   {"name": "store.example", "address": "127.0.9.10",
-                                   "state": "dead"}]}, looks_up_names=True),
+                                   "state": "dead"}]}, own_network=True),
         Run("a storage host on IPv6, through a proxy", "-x={proxy_url}", 0,
             ["\t::1 OK", "Server ::1:{storage_port}", STORAGE_OPENED],
-            scenario={"storage": [{"address": "::1"}]}, counters={"proxy.gateway": 2}),
+            scenario={"storage": [{"address": "::1"}]}, counters={"proxy.gateway": 2},
+            own_network=True),
         Run("a name that does not resolve", "-c=none", 0,
             ["ERROR: Can't resolve gone.example", "Check for gone.example:44445 (storage)...FAILED",
              HOSTS_ONLY], never=[ANY_UNBLOCKING],
             scenario={"extra_hosts": [{"host": "gone.example", "name": "storage", "port": 44445}]},
-            looks_up_names=True),
+            own_network=True),
         Run("other servers that are dead", "-c=none", 0,
             ["Check connection to 127.0.0.1:81  using system certificate store...failed",
              framed("Can't connect to rpc server 127.0.0.1:81. "
