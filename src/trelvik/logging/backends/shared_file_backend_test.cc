@@ -2,6 +2,7 @@
 
 #include <map>
 #include <sstream>
+#include <thread>
 
 #include "trelvik/logging/testing/log_files.h"
 
@@ -28,6 +29,19 @@ TEST_F(SharedFileTest, FourProcessesLoseNoLineAcrossARotation) {
     ASSERT_EQ(line, line.substr(0, 1) + ' ' + std::to_string(counts[line[0]]++));
   }
   EXPECT_EQ(counts, (std::map<char, int>{{'a', 5000}, {'b', 5000}, {'c', 5000}, {'d', 5000}}));
+}
+
+TEST_F(SharedFileTest, NoWriterGetsAFileThatWasRotatedBeforeItHadTheLock) {
+  const auto rotate_often = [&] {
+    for (int round = 0; round < 2000; ++round) {
+      FileIo file;
+      ASSERT_TRUE(file.Open(config_.File, /*append=*/true, /*timeout=*/120'000));
+      ASSERT_TRUE(file.IsInPlace());
+      std::remove(config_.File.c_str());
+    }
+  };
+  const std::jthread writers[] = {std::jthread(rotate_often), std::jthread(rotate_often),
+                                  std::jthread(rotate_often)};
 }
 
 TEST_F(SharedFileTest, RotatesAfterTheLineThatPassesTheLimit) {
