@@ -8,6 +8,8 @@
 
 #include <cerrno>
 #include <climits>
+#include <csignal>
+#include <mutex>
 
 namespace Platform {
 namespace {
@@ -44,6 +46,11 @@ int PunchHole(int fd, int64_t offset, int64_t length) {
 int AvoidCaching(int fd) {
   const int error = posix_fadvise(fd, 0, 0, POSIX_FADV_NOREUSE);
   return error == 0 ? 0 : Fail(error);
+}
+
+void IgnoreFileSizeSignal() {
+  static std::once_flag once;
+  std::call_once(once, [] { std::signal(SIGXFSZ, SIG_IGN); });
 }
 
 int GetBlockSize(int fd, uint32_t& size) { return ioctl(fd, FIGETBSZ, &size); }

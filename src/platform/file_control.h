@@ -21,6 +21,9 @@ int PunchHole(int fd, int64_t offset, int64_t length);
 // Asks the host not to keep the file's data in its cache. Here that is only advice.
 int AvoidCaching(int fd);
 
+// From now on a write past the process's limit for file sizes fails, and does not end the process.
+void IgnoreFileSizeSignal();
+
 // The file system's block size, and the place of one block of the file on the disk (0: none).
 int GetBlockSize(int fd, uint32_t& size);
 int MapBlock(int fd, int64_t logical_block, int64_t& physical_block);

@@ -4,10 +4,8 @@
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <mutex>
 #include <optional>
 
 #include "libplinth/file_lock.h"
@@ -32,12 +30,6 @@ std::string CurrentDirectory() {
 const char* AbsolutePathIn(const char* variable) {
   const char* value = getenv(variable);
   return value && value[0] == '/' ? value : nullptr;
-}
-
-// A write past the limit for file sizes shall fail, not end the process.
-void IgnoreFileSizeSignal() {
-  static std::once_flag once;
-  std::call_once(once, [] { signal(SIGXFSZ, SIG_IGN); });
 }
 
 bool MakeBlocking(int fd) {
@@ -100,7 +92,7 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
   const bool writes = (flags & O_ACCMODE) != O_RDONLY;
   const bool whole_file = locks == lock_mode::whole_file;
   const bool truncate_later = whole_file && (flags & O_TRUNC) != 0;
-  if (writes) IgnoreFileSizeSignal();
+  if (writes) Platform::IgnoreFileSizeSignal();
   if (whole_file) {
     flags &= ~O_TRUNC;
     flags |= O_NONBLOCK | (writes ? LinuxEx::kOpenExclusiveLock : LinuxEx::kOpenSharedLock);

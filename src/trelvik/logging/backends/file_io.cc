@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/file_control.h"
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/waitable_objects.h"
@@ -158,6 +159,7 @@ bool FileIo::PreCheckFile(const std::string& path) {
 }
 
 UniqueFd FileIo::OpenFile(const std::string& path, int flags, mode_t mode) {
+  Platform::IgnoreFileSizeSignal();
   if (PreCheckFile(path)) return UniqueFd(open(path.c_str(), flags | kSafeFlags, mode));
   errno = EACCES;
   return {};

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <zlib.h>
 
+#include <csignal>
 #include <system_error>
 
 #include "platform/open_file_lock.h"

@@ -73,7 +73,7 @@ class CostCheck {
   }
 
   bool Repeat() {
-    size_t most = 0;
+    size_t most = 1;  // Even "{0,}" makes a copy.
     size_t count = 0;
     while (!rest_.empty() && !rest_.starts_with('}')) {
       const char digit = Take();

@@ -29,6 +29,7 @@ TEST(Selector, RefusesWhatIsMalformedOrCostly) {
                                  "a{99999999999999999999999}",
                                  "((a?){99}){99}",
                                  "a?{99}{99}",
+                                 "(a{99}){9}{0,}{0,}|a",
                                  "(?=(?=a))a",
                                  R"((a?)\1)"};
   for (const std::string& pattern : refused) {

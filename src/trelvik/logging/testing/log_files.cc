@@ -77,10 +77,7 @@ FullDisk::FullDisk(rlim_t size) {
   setrlimit(RLIMIT_FSIZE, &full);
 }
 
-FullDisk::~FullDisk() {
-  setrlimit(RLIMIT_FSIZE, &usual_);
-  std::signal(SIGXFSZ, usual_handler_);
-}
+FullDisk::~FullDisk() { setrlimit(RLIMIT_FSIZE, &usual_); }
 
 std::string Noise(size_t length) {
   std::minstd_rand random(length);

@@ -4,7 +4,6 @@
 #include <sys/resource.h>
 
 #include <chrono>
-#include <csignal>
 #include <string>
 
 #include "trelvik/logging/testing/fixtures.h"
@@ -52,7 +51,6 @@ class FullDisk {
 
  private:
   rlimit usual_{};
-  void (*usual_handler_)(int) = std::signal(SIGXFSZ, SIG_IGN);
 };
 
 // Printable text that hardly compresses.
