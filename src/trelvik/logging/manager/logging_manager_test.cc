@@ -96,7 +96,8 @@ TEST_F(LoggingManagerTest, NorDoesItGoRoundThroughTheThreadOfALogScope) {
   trace.Become("logging-trace", OF_SIGNATURE);
   TuneChannel("scope", LogScopeConfig("t", kNoLimit, 1, LogScopeConfig::kPlain, /*one_day=*/false));
   Logger().LinkChannel("scope", "logging-trace");
-  Drain(trace);
+  Logging_FlushBuffers();
+  Drain(trace);  // Of the failures before the scope took the self-trace.
 
   Logging_FlushBuffers();
   EXPECT_THAT(Drain(trace), testing::IsEmpty());
