@@ -14,7 +14,7 @@ namespace {
 
 constexpr StringView tmpSuffix = u".tmp";
 constexpr StringView kDamagedSuffix = u".damaged";
-constexpr file_access_internals kOwnerOnly{S_IRUSR | S_IWUSR};
+constexpr file_access_internals kOwnerOnly{.UnixMode = S_IRUSR | S_IWUSR, .FollowsLink = false};
 
 // Each lost attempt means that somebody else is at work on a file. The limit is for a file system
 // on which a file never looks the same twice.

@@ -62,7 +62,7 @@ UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
 
 // An older file goes first: it may have a wider mode, or be open in somebody else's hands.
 void ExportPrivateFile(rio_file& content, rio_dir& dir, Common::StringView name) {
-  constexpr file_access_internals kOwnerOnly{0600};
+  constexpr file_access_internals kOwnerOnly{.UnixMode = 0600, .FollowsLink = false};
   dir.Remove(name);
   if (dir.last_error.Code() != kFileNotFound) Common::ThrowIfFailed(dir.TakeError());
   const auto file = dir.Create(name, lock_mode::whole_file, &kOwnerOnly);
