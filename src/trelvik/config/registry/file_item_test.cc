@@ -1,7 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 #include <thread>
 
 #include "tests/support/command.h"
+#include "tests/support/full_disk.h"
 #include "trelvik/config/registry/file_accessor.h"
 #include "trelvik/config/testing/registry_fixture.h"
 #include "trelvik/core/text/numbers.h"
@@ -37,20 +37,6 @@ class Unprivileged {
     EXPECT_EQ(seteuid(kNobody), 0);
   }
   ~Unprivileged() { EXPECT_EQ(seteuid(getuid()), 0); }
-};
-
-// In this scope the disk is full once a file has `size` bytes.
-class SmallDisk {
- public:
-  explicit SmallDisk(rlim_t size) {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit small{size, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-  }
-  ~SmallDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
-
- private:
-  rlimit before_{};
 };
 
 TEST_F(RegistryFiles, AreRewrittenSortedAndWithoutWhatDoesNotCount) {
@@ -244,7 +230,7 @@ TEST_F(RegistryFiles, AFailedSaveIsReportedAndLeavesTheFile) {
   const std::string path = PathOf("App.config");
   const std::string before = ReadFile(path);
   {
-    const SmallDisk disk(200);
+    const TestSupport::FullDisk disk(200);
     Set(App(), u"B", String(1000, u'x'));
   }
   EXPECT_THAT(TakeFailures(), ElementsAre(kFileDiskFull));
@@ -270,12 +256,21 @@ TEST_F(RegistryFiles, AFailedSaveIsReportedAndLeavesTheFile) {
 TEST_F(RegistryFiles, AKeyWhoseFileCannotBeWrittenIsNotCreated) {
   Error error;
   {
-    const SmallDisk disk(10);
+    const TestSupport::FullDisk disk(10);
     Key key;
     error = Brand()->CreateSubkey(u"App", key);
   }
   EXPECT_EQ(error.Code(), kFileDiskFull);
   EXPECT_THAT(Files(), testing::IsEmpty());
+}
+
+TEST_F(RegistryFiles, ASaveDoesNotFollowALinkInThePlaceOfItsTemporaryFile) {
+  WriteApp("");
+  WriteFile(PathOf("victim"), "precious");
+  ASSERT_EQ(symlink("victim", PathOf("App.config.tmp").c_str()), 0);
+  Set(App(), u"B", u"1");
+  EXPECT_THAT(TakeFailures(), ElementsAre(kFileCreateError));
+  EXPECT_EQ(ReadFile(PathOf("victim")), "precious");
 }
 
 TEST_F(RegistryFiles, KeepTheirModeAndOwner) {

@@ -1,8 +1,8 @@
 #include "trelvik/file/posix/posix_file.h"
 
 #include <sys/ioctl.h>
-#include <sys/resource.h>
 
+#include "tests/support/full_disk.h"
 #include "trelvik/file/testing/local_files.h"
 
 namespace {
@@ -71,16 +71,14 @@ TEST_F(PosixFile, AnErrorStopsTransfersAndNoSeekClearsIt) {
 }
 
 TEST_F(PosixFile, TheSizeLimitIsAShortWriteAndNoSignal) {
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit limit{12, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &limit);
   size_t done = 0;
-  file_->Write("abcd", 4, done);
-  const uint32_t after_counted_write = TakeCode(*file_);
-  file_->Write("abcd", 4);
-  setrlimit(RLIMIT_FSIZE, &before);
-
+  uint32_t after_counted_write = 0;
+  {
+    const TestSupport::FullDisk full(12);
+    file_->Write("abcd", 4, done);
+    after_counted_write = TakeCode(*file_);
+    file_->Write("abcd", 4);
+  }
   EXPECT_EQ(done, 2u);
   EXPECT_EQ(after_counted_write, 0u);
   EXPECT_EQ(TakeCode(*file_), 0x40004u);

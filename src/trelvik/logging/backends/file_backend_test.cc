@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "tests/support/full_disk.h"
 #include "trelvik/logging/testing/log_files.h"
 
 namespace Logging::Testing {
@@ -104,7 +105,7 @@ TEST_F(FileBackendTest, AShortWriteIsContinuedUntilItFails) {
   ASSERT_TRUE(file.Open(folder_ / "a.log", /*append=*/true));
   EXPECT_EQ(fcntl(file.GetHandle(), F_GETFD), FD_CLOEXEC);
   {
-    const FullDisk full(1000);
+    const TestSupport::FullDisk full(1000);
     EXPECT_FALSE(file.Write(std::string(1001, 'x')));
   }
   EXPECT_THAT(Panics(), HasSubstr("write() failed: " + std::to_string(EFBIG)));

@@ -7,6 +7,7 @@
 #include "platform/open_file_lock.h"
 #include "platform/unique_fd.h"
 #include "tests/support/command.h"
+#include "tests/support/full_disk.h"
 #include "trelvik/logging/log_scope/gz_integrity.h"
 #include "trelvik/logging/log_scope/log_scope_backend.h"
 #include "trelvik/logging/testing/log_files.h"
@@ -205,7 +206,7 @@ TEST_F(GzWriterTest, AFullDiskLeavesTheChainReadable) {
   Tune(Scope(kGzip));
   WriteAndFlush("before");
   {
-    const FullDisk full(2000);
+    const TestSupport::FullDisk full(2000);
     WriteAndFlush(Noise(5000));     // Fails when the member is ended.
     WriteAndFlush(Noise(200'000));  // Fails on the way.
   }

@@ -1,5 +1,6 @@
 #include <map>
 
+#include "tests/support/full_disk.h"
 #include "trelvik/logging/log_scope/gz_compressor.h"
 #include "trelvik/logging/testing/log_files.h"
 
@@ -93,7 +94,7 @@ TEST_F(TxtWriterTest, AFullDiskCostsNoOldLog) {
     Put("t.0.log", old);
     Tune(Scope(kCompressRotated, 5000, 3));
     {
-      const FullDisk full(2000);
+      const TestSupport::FullDisk full(2000);
       for (int line = 0; line < 5; ++line) WriteAndFlush(Noise(1500));
       StopAndWait();
     }

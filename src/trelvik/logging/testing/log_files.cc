@@ -71,14 +71,6 @@ int LogFilesTest::Shell(const std::string& commands) const {
   return TestSupport::RunCommand(setting + commands).status;
 }
 
-FullDisk::FullDisk(rlim_t size) {
-  getrlimit(RLIMIT_FSIZE, &usual_);
-  const rlimit full{size, usual_.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
-}
-
-FullDisk::~FullDisk() { setrlimit(RLIMIT_FSIZE, &usual_); }
-
 std::string Noise(size_t length) {
   std::minstd_rand random(length);
   std::string text(length, ' ');

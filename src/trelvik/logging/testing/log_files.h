@@ -1,8 +1,6 @@
 // For the tests of the channels that keep several files.
 #pragma once
 
-#include <sys/resource.h>
-
 #include <chrono>
 #include <string>
 
@@ -41,16 +39,6 @@ class LogFilesTest : public LoggingTest {
 
  private:
   TestSupport::TempDir panic_folder_;
-};
-
-// While it lives, no file of the process can grow beyond `size`.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t size);
-  ~FullDisk();
-
- private:
-  rlimit usual_{};
 };
 
 // Printable text that hardly compresses.
