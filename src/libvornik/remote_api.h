@@ -4,11 +4,11 @@
 // the calling thread meanwhile, and returns the result unchanged.
 #pragma once
 
-#include "libvornik/io/handles.h"
-#include "libvornik/io/orvel.h"
+#include "libvornik/handles.h"
+#include "libvornik/orvel.h"
 #include "platform/export.h"
 
-// The slots of io/handles.h. An empty one is KIV_ERR_NOT_SUPPORTED at once, without an error
+// The slots of handles.h. An empty one is KIV_ERR_NOT_SUPPORTED at once, without an error
 // record; where there is no result, nothing happens.
 TRELVIK_EXPORT int remote_dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry,
                                          ar_error* error);

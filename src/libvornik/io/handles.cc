@@ -1,4 +1,4 @@
-#include "libvornik/io/handles.h"
+#include "libvornik/handles.h"
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/process.h"

@@ -6,7 +6,7 @@
 
 #include "libkiv_io/context.h"
 #include "liborvel_client/file_info.h"
-#include "libvornik/io/orvel.h"
+#include "libvornik/orvel.h"
 
 // The defaults of the process.
 extern ar_io_orvel_timeouts orvel_timeout;

@@ -3,8 +3,8 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "liborvel_client/auth.h"
-#include "libvornik/io/orvel.h"
 #include "libvornik/io/orvel_call.h"
+#include "libvornik/orvel.h"
 
 namespace {
 

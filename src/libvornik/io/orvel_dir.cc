@@ -4,8 +4,8 @@
 #include "liborvel_client/account.h"
 #include "liborvel_client/dirlist.h"
 #include "liborvel_client/paths.h"
-#include "libvornik/io/orvel.h"
 #include "libvornik/io/orvel_call.h"
+#include "libvornik/orvel.h"
 
 namespace {
 

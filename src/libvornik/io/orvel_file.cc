@@ -7,8 +7,8 @@
 #include "libkiv_io/poisoned.h"
 #include "libkiv_io/process.h"
 #include "liborvel_client/file.h"
-#include "libvornik/io/orvel.h"
 #include "libvornik/io/orvel_call.h"
+#include "libvornik/orvel.h"
 
 namespace {
 

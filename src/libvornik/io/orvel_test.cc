@@ -1,4 +1,4 @@
-#include "libvornik/io/orvel.h"
+#include "libvornik/orvel.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "libvornik/io/orvel.h"
+#include "libvornik/orvel.h"
 #include "trelvik/bridge/client.h"
 
 namespace OrvelStorage {

@@ -13,7 +13,7 @@
 #include <string>
 
 #include "liborvel_client/client.h"
-#include "libvornik/io/handles.h"
+#include "libvornik/handles.h"
 #include "platform/export.h"
 
 struct orvel_file;
