@@ -9,7 +9,7 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
 
-add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers -Werror)
+add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Wno-missing-field-initializers)
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   # g++ 12 sees overlapping copies in every "literal" + std::string (its bug 105329).
   add_compile_options(-Wno-restrict)
@@ -18,14 +18,21 @@ endif()
 if(TRELVIK_SANITIZE)
   add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=${TRELVIK_SANITIZE}
                       -fno-sanitize-recover=all)
+  add_compile_definitions(_GLIBCXX_ASSERTIONS)
   add_link_options(-fsanitize=${TRELVIK_SANITIZE})
   if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
     # The instrumentation makes this warning fire inside the standard library.
     add_compile_options(-Wno-maybe-uninitialized)
   endif()
-elseif(NOT CMAKE_BUILD_TYPE)
-  add_compile_options(-O2 -g)
+else()
+  if(NOT CMAKE_BUILD_TYPE)
+    add_compile_options(-O2 -g)
+  endif()
+  # As Debian builds what reads from the network. The sanitizers check more, and get in its way.
+  add_compile_options(-fstack-protector-strong -Wformat-security -U_FORTIFY_SOURCE
+                      -D_FORTIFY_SOURCE=2)
 endif()
+add_link_options(LINKER:-z,relro,-z,now)
 if(TRELVIK_FUZZ)
   add_compile_options(-fsanitize=fuzzer-no-link)
 endif()

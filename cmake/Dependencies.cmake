@@ -2,7 +2,6 @@
 
 find_package(Boost REQUIRED COMPONENTS context)
 find_package(CURL REQUIRED)
-find_package(GTest REQUIRED)
 find_package(ICU REQUIRED COMPONENTS uc)
 find_package(OpenSSL 3 REQUIRED)
 find_package(Threads REQUIRED)
@@ -13,5 +12,8 @@ pkg_check_modules(jsoncpp REQUIRED IMPORTED_TARGET jsoncpp)
 pkg_check_modules(liblz4 REQUIRED IMPORTED_TARGET liblz4)
 pkg_check_modules(liblzma REQUIRED IMPORTED_TARGET liblzma)
 pkg_check_modules(libuv REQUIRED IMPORTED_TARGET libuv)
+
+# Without it there are no tests and no benchmarks, and everything else builds.
+find_package(GTest CONFIG QUIET)
 
 find_program(PYTHON python3 HINTS /usr/bin REQUIRED)

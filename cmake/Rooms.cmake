@@ -15,12 +15,15 @@ function(trelvik_find_sources result)
   set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# trelvik_room(<name> STATIC|SHARED [USES <room>...] [LIBRARIES <outside library>...])
+# trelvik_room(<name> STATIC|SHARED [USES <room>...] [LIBRARIES <outside library>...]
+#              [FOLDERS "<folder>: <folder it uses>..."...])
 #
-# USES names the only rooms whose headers this one may include; tests/house checks that.
+# USES names the only rooms whose headers this one may include. FOLDERS lists the room's folders
+# from the ground up: each may include those named beside it, what they use, and the headers of the
+# folders that it lies in. tests/house checks both.
 # A shared room exports what is marked TRELVIK_EXPORT and nothing else.
 function(trelvik_room name kind)
-  cmake_parse_arguments(arg "" "" "USES;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(arg "" "" "USES;LIBRARIES;FOLDERS" ${ARGN})
   trelvik_find_sources(sources)
   list(FILTER sources EXCLUDE REGEX ${trelvik_test_sources})
   add_library(${name} ${kind} ${sources})
@@ -28,6 +31,9 @@ function(trelvik_room name kind)
   if(kind STREQUAL SHARED)
     set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden
                                              VISIBILITY_INLINES_HIDDEN ON)
+    # A library's calls of its own exported functions need no detour through the dynamic linker.
+    target_compile_options(${name} PRIVATE -fno-semantic-interposition)
+    target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions)
     # A library must not count on its program for a symbol: mold would let that pass, and GNU ld
     # only where the program happens to have it. Clang's sanitizers do count on the program.
     if(NOT TRELVIK_SANITIZE)
@@ -37,6 +43,7 @@ function(trelvik_room name kind)
 
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
   string(JOIN " " line ${name} ${folder} ${arg_USES})
+  string(JOIN "|" line ${line} ${arg_FOLDERS})
   set_property(GLOBAL APPEND_STRING PROPERTY TRELVIK_ROOMS "${line}\n")
 endfunction()
 
@@ -55,6 +62,9 @@ endfunction()
 # The program <name>_test. CTest runs each of its cases in a process of its own, under the name
 # <name>.<Suite>.<Case>. RUNS names the programs that the tests start.
 function(trelvik_tests name)
+  if(NOT TARGET GTest::gmock)
+    return()
+  endif()
   cmake_parse_arguments(arg "" "" "USES;RUNS" ${ARGN})
   trelvik_find_sources(sources)
   list(FILTER sources INCLUDE REGEX ${trelvik_test_sources})

@@ -1,14 +1,20 @@
-# Sourced by ./run and ./test: sets $root and $build, and offers `prepare` and `exec_with_https_port`.
+# Sourced by ./run and ./test: sets $root and $build, and offers the functions below.
 # PRESET chooses one of CMakePresets.json.
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 preset=${PRESET:-default}
 build=$root/build/$preset
 
-install_missing_packages() {
+# Prints the packages of these sections of packages.txt.
+packages_of() {
+  awk -v wanted=" $* " '/^\[/ { taken = index(wanted, " " substr($0, 2, length - 2) " "); next }
+                        taken && /^[^#]/' "$root/packages.txt"
+}
+
+# Installs what these sections of packages.txt name and the machine lacks.
+install_packages() {
   local missing as_root=()
-  mapfile -t missing < <(comm -23 \
-    <(grep -Ev '^(#|$)' "$root/packages.txt" | sort) \
+  mapfile -t missing < <(comm -23 <(packages_of "$@" | sort -u) \
     <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort))
   ((${#missing[@]})) || return 0
 
@@ -18,13 +24,12 @@ install_missing_packages() {
   "${as_root[@]}" apt-get -qq update || true
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
     apt-get -qq -y --no-install-recommends install "${missing[@]}"
-}
+} </dev/null >&2
 
-# Installs what is missing and builds the targets, or everything. Standard input and output are
+# Builds the targets, or everything, with what is installed by now. Standard input and output are
 # left to the program that runs afterwards.
 prepare() {
-  install_missing_packages
-  [[ -f $build/build.ninja ]] || cmake -S "$root" --preset "$preset" --log-level WARNING
+  cmake -S "$root" --preset "$preset" --log-level WARNING >/dev/null
   cmake --build "$build" --target "${@:-all}"
 } </dev/null >&2
 
