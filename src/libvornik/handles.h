@@ -74,6 +74,9 @@ struct ar_io_dir_ops {
   int (*stat)(ar_io_dir*, const std::string& name, uint32_t flags, kiv_stat*, ar_error*) = nullptr;
   int (*mkdir)(ar_io_dir*, const std::string& name, ar_error*) = nullptr;
   int (*rmdir)(ar_io_dir*, const std::string& name, uint32_t recursive, ar_error*) = nullptr;
+  // Makes the directory's names durable: which files were made, renamed and unlinked. Null where
+  // each such change is durable by itself.
+  int (*sync)(ar_io_dir*, ar_error*) = nullptr;
   // For `ar_io_dir_put` alone: frees the private data and calls `ar_io_dir_destroy`.
   int (*close)(ar_io_dir*) = nullptr;
 };

@@ -1,0 +1,31 @@
+// Object storage as a back end: objects are files, and names that end in '/' are folders. It is
+// reached through the client library libmurel_client.so, which is no part of this system and is
+// loaded at the first opening.
+//
+// An object is written whole, in one call at offset 0 (elsewhere: KIV_ERR_INVALID_PARAMS), and read
+// by ranges. `stat` tells only that it exists. `unlink_file` takes effect at `unlink_commit`.
+// `mkdir` of "/" makes the container, `rmdir` acts only when it is recursive, and the lock of any
+// file is that of its directory. Renaming, truncating and asking for a size are
+// KIV_ERR_NOT_SUPPORTED.
+//
+// A request has no time limit but its context's. Cancelling one cancels all that are under way on
+// the same directory. A failure replaces what the error record held.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "libvornik/handles.h"
+#include "platform/export.h"
+
+struct kiv_stats_registry;
+
+// In a coroutine. The first four arguments are the client library's, and reach it unchanged.
+// KIV_ERR_NOT_SUPPORTED without the library; KIV_ERR_INVALID_PARAMS if it refuses the location.
+TRELVIK_EXPORT int ar_io_open_murel_dir(uint32_t storage_type, void* settings, uint32_t value,
+                                        const std::string& location, ar_io_dir** dir,
+                                        ar_error* error);
+
+// From the next opening on, the client library's counters are published in `registry` (null:
+// nowhere). It must live until it is replaced here.
+TRELVIK_EXPORT void ar_io_murel_set_stats_registry(kiv_stats_registry* registry);
