@@ -1,0 +1,22 @@
+// Placing and writing CI pages. The newest is always the last in the archive, so that an open
+// finds it by reading backwards. The caller holds the write mutex, unless it is said otherwise.
+#pragma once
+
+#include <cstdint>
+
+#include "libvornik/archive/format/commit_page.h"
+#include "libvornik/archive/record.h"
+
+// Allocates the place of the next CI page at the archive's end, and frees the current one unless
+// that is the first.
+int ar_ci_preallocate(archive* ar, uint64_t* offset);
+
+// Queues a CI page at `offset` and makes it the current one. `ci` tells of the header and its
+// commit page; everything else in it is filled in here.
+int ar_ci_write(archive* ar, ar_ci& ci, uint64_t offset);
+
+// Queues a checkpoint. The archive has had a commit, and is not on object storage.
+int ar_checkpoint_write(archive* ar);
+
+// Takes the write mutex, writes a checkpoint and syncs.
+int ar_checkpoint_write_and_sync(archive* ar);

@@ -1,0 +1,154 @@
+// Where pages go: to the archive's end or, in rewrite mode, into space that nobody needs any more.
+//
+// Everything counts pages. A range is first *reserved*, so that it can be written, and then
+// *persisted*: from there on it belongs to the archive, until it is *freed* into the unused-space
+// map. On object storage, metadata and data grow in two areas of their own.
+//
+// A failure of the map, or a map that contradicts the allocator (AR_ERR_CORRUPTED), becomes the
+// write error. The write mutex is taken before the allocator's.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "libkiv_io/locks.h"
+#include "libkiv_io/waits.h"
+#include "libvornik/archive/format/header.h"
+#include "libvornik/archive/record.h"
+#include "libvornik/archive/space/run_cache.h"
+#include "platform/export.h"
+
+struct pagevec;
+
+// The kind of pages, which is also their write class. Any other than data is metadata.
+inline constexpr uint8_t AR_SPACE_DATA = 0;
+inline constexpr uint8_t AR_SPACE_META = 3;
+
+// From `ar_space_preallocate_notail`; no archive code.
+inline constexpr int AR_SPACE_NOTHING_REUSABLE = -5097;
+
+// What a compaction tells the allocator and its waiters. Nothing compacts, so it stays idle.
+struct ar_compaction {
+  uint64_t target = UINT64_MAX;  // The size to reach; all ones while idle.
+  uint64_t original_target = 0;
+  bool canceled = false;  // Somebody has grown the archive beyond the target.
+  bool running = false;
+  int result = 0;
+  kiv_co_waitqueue waiters;
+};
+
+class TRELVIK_EXPORT ar_space {
+ public:
+  // `written` is told the bytes of each `ar_space_alloc_and_write`, under the write mutex; its
+  // result is that call's.
+  ar_space(ar_io& io, ar_maps& maps, ar_transactions& transactions,
+           std::function<int(uint32_t bytes)> written);
+
+  // Held from choosing a place until the pages are queued, so that appends stay in order, and
+  // around every sync, which allows no writes.
+  kiv_co_mutex write_mutex;
+  // Guards the unused-space map against the allocator. For those who walk or change it themselves.
+  kiv_co_mutex mutex;
+
+  ar_compaction compaction;
+
+  uint64_t unused_bytes() const { return unused_bytes_; }
+  uint64_t deallocated_bytes() const { return deallocated_bytes_; }
+  uint64_t chain_start_pg() const { return chain_start_pg_; }
+
+  // What is left of `range` without the reserved ranges, which the map may show as unused although
+  // a running merge has written them. Holds while the caller holds `mutex`.
+  std::vector<ar_page_range> unreserved(ar_page_range range) const;
+
+  // Logs "umap allocations=...", unless there were none.
+  void stats_dump(int level) const;
+
+  ar_hdr_space save() const;
+  // Also gives the I/O engine its split size and areas, but not its size.
+  int load(const ar_hdr_space& stored);
+
+  // The functions below this class tell what these do.
+  int preallocate(uint32_t pages, uint8_t kind, uint64_t* start);
+  int preallocate_notail(uint32_t pages, uint64_t* start);
+  int allocate(uint32_t pages, uint8_t kind, uint64_t* start);
+  int allocate_tail(uint32_t pages, uint64_t* start);
+  int persist(ar_page_range range);
+  int free(ar_page_range range);
+  int reuse(ar_page_range range, bool deallocated);
+  int alloc_and_write(pagevec& pages, bool preallocate_only, uint8_t kind);
+  int cover_reserved_tail();
+  int align_to_object_size();
+  void start_chain();
+  void cache_populate();
+  void cache_drop(ar_page_range range);
+  uint64_t preallocated_end() const;
+  void stop();
+
+ private:
+  uint64_t unused_bytes_ = 0;
+  uint64_t deallocated_bytes_ = 0;
+  uint64_t chain_start_pg_ = 0;
+};
+
+// The next four need the write mutex. Each gives the first page of the range.
+
+// Reserves and persists.
+inline int ar_space_allocate(archive* ar, uint32_t pages, uint8_t kind, uint64_t* start) {
+  return ar->space->allocate(pages, kind, start);
+}
+inline int ar_space_allocate_tail(archive* ar, uint32_t pages, uint64_t* start) {
+  return ar->space->allocate_tail(pages, start);
+}
+// Only reserves.
+inline int ar_space_preallocate(archive* ar, uint32_t pages, uint8_t kind, uint64_t* start) {
+  return ar->space->preallocate(pages, kind, start);
+}
+inline int ar_space_preallocate_notail(archive* ar, uint32_t pages, uint64_t* start) {
+  return ar->space->preallocate_notail(pages, start);
+}
+
+// Exactly a range that was reserved.
+inline int ar_space_persist(archive* ar, uint64_t start, uint64_t end) {
+  return ar->space->persist({start, end});
+}
+// What lies beyond the archive's end is ignored.
+inline int ar_space_free(archive* ar, uint64_t start, uint64_t pages) {
+  return ar->space->free({start, start + pages});
+}
+// Takes a range of one kind out of the unused space without reserving it.
+inline int ar_reuse(archive* ar, uint64_t start, uint32_t pages, bool deallocated) {
+  return ar->space->reuse({start, start + pages}, deallocated);
+}
+
+// Places stamped pages, which then carry their offsets, and queues them for writing. Takes the
+// write mutex itself.
+inline int ar_space_alloc_and_write(archive* ar, pagevec& pages, bool preallocate_only,
+                                    uint8_t kind) {
+  return ar->space->alloc_and_write(pages, preallocate_only, kind);
+}
+
+// Pads both areas of object storage to whole objects, as deallocated space.
+inline int ar_align_to_object_size(archive* ar) { return ar->space->align_to_object_size(); }
+
+// Where there are volumes, only space behind the present end is used again from now on.
+inline void ar_space_start_chain(archive* ar) { ar->space->start_chain(); }
+
+// Starts looking for reusable space in the background, if that may find any.
+inline void ar_space_cache_populate(archive* ar) { ar->space->cache_populate(); }
+// Forgets that a range is reusable. The caller holds the allocator's mutex.
+inline void ar_space_cache_drop(archive* ar, uint64_t start, uint64_t end) {
+  ar->space->cache_drop({start, end});
+}
+
+// The end of the data area with all that is reserved.
+inline uint64_t ar_preallocated_file_size(const archive* ar) {
+  return ar->space->preallocated_end();
+}
+
+// Ends the background search, before the unused-space map goes.
+inline void ar_allocator_fini(archive* ar) { ar->space->stop(); }
+
+// Waits for a running compaction and gives its result.
+int archive_compact_wait(archive* ar);
