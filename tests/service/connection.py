@@ -5,7 +5,7 @@ import traceback
 
 from .link import Breach, Hangup, Link
 
-_ENDINGS = ("drop", "reset", "silence", "stop")
+ENDINGS = ("drop", "reset", "silence", "stop", "forget")
 
 
 class Exchange:
@@ -47,7 +47,7 @@ class Connection:
     def request(self, name, facts):
         """Logs a request that has been read, and applies the faults that need no protocol."""
         record = self.site.journal.begin_request(self.record, name, facts)
-        exchange = self._draw(record, name)
+        exchange = self.draw(record, name)
         try:
             self._obstruct(exchange)
             with self.link.hindered(exchange.effects):
@@ -69,7 +69,7 @@ class Connection:
             self.site.journal.count("held", -1)
 
     def _serve(self, serve):
-        exchange = self._draw(self.record, "connect")
+        exchange = self.draw(self.record, "connect")
         self._obstruct(exchange)
         if context := self.site.tls.context(self.server):
             self._start_tls(context)
@@ -90,8 +90,9 @@ class Connection:
             self.record["subject"] = dict(part[0] for part in certificate["subject"])
             self.record["serial"] = certificate["serialNumber"]
 
-    def _draw(self, record, name):
-        effects, gate = self.site.faults.draw(self.server, name, self.address)
+    def draw(self, record, name, like=None):
+        """The faults of the request `name`, and of the one that it is `like`."""
+        effects, gate = self.site.faults.draw(self.server, {name, like}, self.address)
         if effects:
             record["fault"] = effects
         return Exchange(record, effects, gate)
@@ -102,7 +103,7 @@ class Connection:
             self.link.wait(seconds=effects["delay"])
         if effects.get("hold"):
             self.hold(exchange)
-        if effects.get("do") in _ENDINGS and "after_bytes" not in effects:
+        if effects.get("do") in ENDINGS and "after_bytes" not in effects:
             raise Hangup(effects["do"])
         if effects.get("do") == "stop_after":
             self.site.switchboard.stop_listening()

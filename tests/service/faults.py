@@ -9,10 +9,11 @@ _SELECTORS = {"server", "request", "address", "nth", "times"}
 _EFFECTS = {
     *("do", "after_bytes", "delay", "hold", "rate", "pieces", "code", "answer", "raw"),
     *("status", "body", "headers", "lower_case_headers", "certificates", "certificate"),
-    *("ack", "ack_delay", "ack_code", "keep", "sample_size", "unterminated"),
+    *("ack", "ack_delay", "ack_code", "keep", "sample_size", "unterminated", "endless"),
+    *("frame", "payload", "ask"),
 }
 _CHOICES = {
-    "do": {"drop", "reset", "silence", "garble", "stop", "stop_after"},
+    "do": {"drop", "reset", "silence", "garble", "stop", "stop_after", "forget", "stop_reading"},
     "ack": {"lost", "withheld"},
 }
 _RANDOM_EFFECTS = ("after_bytes", "keep")
@@ -36,17 +37,18 @@ class _Rule:
 
     def hits(self, event):
         """Counts the event if it is of the kind the rule selects; true if it is its turn."""
-        if event["request"] == "connect" and "request" not in self._wanted:
+        if "connect" in event["request"] and "request" not in self._wanted:
             return False
-        if event["server"] == "proxy" and "server" not in self._wanted:
+        if "proxy" in event["server"] and "server" not in self._wanted:
             return False
-        if any(event[key] != value for key, value in self._wanted.items()):
+        if any(value not in event[key] for key, value in self._wanted.items()):
             return False
         self._seen += 1
         return self._first <= self._seen < self._first + self._times
 
     def holds(self):
-        return self.effects.get("hold") or self.effects.get("ack") == "withheld"
+        effect = self.effects.get
+        return effect("hold") or effect("ack") == "withheld" or effect("do") == "stop_reading"
 
 
 class Faults:
@@ -75,9 +77,9 @@ class Faults:
             self._gate.set()
             self._gate = threading.Event()
 
-    def draw(self, server, request, address):
+    def draw(self, server, request_names, address):
         """The effects on this request, and the event that the next `release` sets."""
-        event = {"server": server, "request": request, "address": address}
+        event = {"server": {server}, "request": request_names, "address": {address}}
         effects = {}
         with self._lock:
             for rule in self._rules:

@@ -67,6 +67,11 @@ class Journal:
             self._counters[counter] += amount
             self._changed.notify_all()
 
+    def count_for(self, record, name, amount):
+        """Adds to a figure of a request's record, and to its server's counter of that name."""
+        record[name] = record.get(name, 0) + amount
+        self.count(f"{record['server']}.{name}", amount)
+
     def counters(self):
         with self._changed:
             return self._counters.copy()

@@ -89,11 +89,14 @@ class Link:
         return size
 
     def read(self, size):
+        return bytes(self.read_buffer(size))
+
+    def read_buffer(self, size):
         view = memoryview(bytearray(size))
         filled = 0
         while filled < size:
             filled += self.read_some(view[filled:])
-        return bytes(view)
+        return view
 
     def read_until(self, delimiter, limit):
         """What comes before the delimiter, which is taken too."""
@@ -112,6 +115,18 @@ class Link:
                 self._ahead += self.sock.recv(1)
             self.sock.setblocking(True)
         return bool(self._ahead)
+
+    def wait_for_input(self, alarm, seconds):
+        """Whether there is input. Waits for it, for the descriptor `alarm`, or for the time."""
+        if self.has_input():
+            return True
+        poller = select.poll()
+        poller.register(self._raw, select.POLLIN | select.POLLRDHUP)
+        poller.register(alarm, select.POLLIN)
+        has_ended = any(events & ~select.POLLIN for _, events in poller.poll(seconds * 1000))
+        if has_ended and not self.has_input():
+            raise Hangup()
+        return self.has_input()
 
     def write(self, data):
         view = memoryview(data)

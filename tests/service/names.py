@@ -5,6 +5,7 @@ that has tested nothing. Hence every name that a test gives is checked here.
 """
 
 from .gateway import messages
+from .gateway.v2 import messages as v2_messages
 from .web import account_server, registration, rest
 
 _WEB = {"web", "yardstick", "other"}
@@ -19,14 +20,14 @@ _SERVICE = {
     "data_centre": {*_WEB, *_routes_of("data_centre")},
     "registration": {*_WEB, *registration.PARAMETER_COUNTS},
     "plain": _WEB,
-    "gateway": {message.name for message in messages.BY_ID.values()},
+    "gateway": {message.name for message in messages.BY_ID.values()} | v2_messages.NAMES,
 }
 REQUESTS = _SERVICE | {"proxy": {*_SERVICE, "other"}}  # a tunnel is named after where it leads
 
 _FIGURES = {"connections", "open_connections", "peak", "tls_failures", "cuts", "requests"}
 _GATEWAY_FIGURES = {
     *("samples_received", "bytes_received", "zero_bytes", "bytes_stored", "bytes_acknowledged"),
-    "bytes_read",
+    *("bytes_read", "sessions", "duplicates", "nops", "frame_bytes_received", "frame_bytes_sent"),
 }
 COUNTERS = {
     "held",

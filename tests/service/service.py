@@ -162,6 +162,11 @@ class Service:
             account.store.expire_locks()
 
     @command
+    def forget_sessions(self):
+        """Ends every session of version 2 and closes its links."""
+        self._site.sessions.close()
+
+    @command
     def drop_connections(self):
         self._site.switchboard.drop_connections()
 

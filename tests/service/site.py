@@ -6,6 +6,7 @@ from . import namespace
 from .accounts import Accounts
 from .faults import Faults
 from .gateway import session
+from .gateway.v2.sessions import Sessions
 from .journal import Journal
 from .switchboard import Switchboard
 from .tls import Tls
@@ -37,6 +38,7 @@ class Site:
         self.faults = Faults(settings["faults"], settings["seed"])
         self.cookies = {}  # the valid ones, each with its login
         self._enter_namespace_if_needed()
+        self.sessions = cleanup.enter_context(contextlib.closing(Sessions(self)))
         self.switchboard = cleanup.enter_context(contextlib.closing(Switchboard(self, _SERVERS)))
         ports = dict.fromkeys(("rest", "data_centre"), settings["https_port"])
         self.endpoints = {

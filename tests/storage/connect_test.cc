@@ -286,7 +286,7 @@ TEST_F(Connecting, SpeaksVersionOneOnly) {
       R"([{"request": "handshake", "answer": {"session_id": "00000000000000000000000000000000"}}])");
   EXPECT_EQ(Connect(), -KIV_ERR_PROTOCOL);
 
-  Start();
+  Start(R"({"gateway": {"capabilities": {"proto_v2": false}}})");
   EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
   EXPECT_THAT(ClientLog(), HasSubstr("the server does not support protocol v2"));
 

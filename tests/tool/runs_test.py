@@ -87,6 +87,7 @@ NO_CERTIFICATE = framed("No speetest done because agent is not installed and 2FA
 ANY_UNBLOCKING = framed("… Please unblock …")
 
 PROXY = {"proxy": {"user": "gate", "password": "p0rt-cullis"}}
+ONLY_V1 = {"gateway": {"capabilities": {"proto_v2": False}}}
 TINYPROXY = {"proxy": PROXY["proxy"] | {"tinyproxy": True}}
 NOT_PERMITTED = "0x00988070"
 QUOTA_EXCEEDED = "0x0098005D"
@@ -303,9 +304,10 @@ class Storage(Table, ToolTest):
             scenario={"proxy": {"user": "gate"}}, counters={"proxy.gateway": 2}),
         Run("version 2 of a gateway that has only 1", "-v2", 2,
             ["Using storage protocol version 2.",
-             "…Storage protocol version 2 cannot be used with … Run the tool without -v2."]),
+             "…Storage protocol version 2 cannot be used with … Run the tool without -v2."],
+            scenario=ONLY_V1),
         Run("the same through tinyproxy", "-v2 -x={proxy_url}", 2,
-            ["…Storage protocol version 2 cannot be used …"], scenario=TINYPROXY),
+            ["…Storage protocol version 2 cannot be used …"], scenario=TINYPROXY | ONLY_V1),
         Run("a stranger poses as the gateway", "", 2, ["…certificate could not be verified."],
             scenario={"certificates": {"gateway": "stranger"}}, counters={"gateway.requests": 0}),
         Run("the listings", "-v", 0,

@@ -1,12 +1,12 @@
 """The capability lists of the handshake."""
 
-import os
+import collections
 import struct
 
 from ..link import Breach
 
 _SENDS_TOKEN = 0x08  # in the client's first byte
-_ALLOWS_V2 = 0x80  # in its second
+_ASKS_FOR_V2, _ALLOWS_V2 = 0x40, 0x80  # in its second
 _LONG_LIST = 66
 _LONGEST_IDENTITY = 127
 
@@ -22,9 +22,10 @@ _BITS = {
 _LARGEST_FRAME = 0x400400
 _REQUEST_WINDOW = 128
 
+Offer = collections.namedtuple("Offer", "sends_token asks_for_v2 client_id session_id")
 
-def check_request(request):
-    """Returns whether the client has announced a token."""
+
+def read_offer(request):
     offered = bytes.fromhex(request["capabilities"])
     if request["security_token"] or len(request["identity"]) > _LONGEST_IDENTITY:
         raise Breach("the handshake has a security token, or too long an identity")
@@ -35,15 +36,17 @@ def check_request(request):
         client_id, connection_id, reserved = offered[2:18], offered[34:50], offered[55:]
         if not any(client_id) or not any(connection_id) or any(reserved):
             raise Breach(f"the capability list {offered.hex()} lacks an id, or fills its reserve")
-    return bool(offered and offered[0] & _SENDS_TOKEN)
+    sends_token = bool(offered and offered[0] & _SENDS_TOKEN)
+    asks_for_v2 = bool(allows_v2 and offered[1] & _ASKS_FOR_V2)
+    return Offer(sends_token, asks_for_v2, offered[2:18].hex(), offered[18:34].hex())
 
 
-def answer(capabilities, overrides):
-    """A fault may give "instance_id" and "session_id" of version 2, in hexadecimal digits."""
+def answer(capabilities, ids):
+    """`ids` has the "instance_id" and "session_id" of version 2, in hexadecimal digits."""
     granted = struct.pack("<H", sum(bit for name, bit in _BITS.items() if capabilities[name]))
     if capabilities["proto_v2"]:
         for name in ("instance_id", "session_id"):
-            granted += bytes.fromhex(overrides.get(name, os.urandom(16).hex()))
+            granted += bytes.fromhex(ids[name])
         granted += struct.pack("<IB", _LARGEST_FRAME, _REQUEST_WINDOW)
     version = {"identity": "stand-in gateway", "major": 1, "minor": 2, "build": 3}
     return version | {"capabilities": granted.hex(), "redirect_port": 0, "redirect": ""}

@@ -70,8 +70,18 @@ def _punch_holes(call):
     store.punch_holes(path, [(min(start, size), min(end, size)) for start, end in ranges])
 
 
+def _list_for_ever(call, layout):
+    file = {"name": "n" * 250, "type": stores.FILE, "mtime_us": 0, "size": 0, "ondisk_size": 0}
+    entries = messages.encode(layout, file) * 4096
+    call.answer({"count": 2**31 - 1, "entries": entries})
+    while True:
+        call.link.write(entries)
+
+
 def _dirlist(call):
     layout = messages.TYPED_ENTRY if call.message.capability else messages.PLAIN_ENTRY
+    if call.effects.get("endless"):
+        _list_for_ever(call, layout)
     listing = call.view.listing(views.within(_LONGEST_LISTING_PREFIX, call.fields["prefix"]))
     changes = call.effects.get("answer", {})
     call.record["typed"] = bool(call.message.capability)
@@ -119,13 +129,13 @@ def _create_snapshot(call):
     size = store.stat(path)["size"]
     if call.fields["offset"] not in (size, _WHOLE_FILE):
         raise Breach(f"a snapshot at {call.fields['offset']} of a file of {size} bytes")
-    store.snapshots(path).append((time.time_ns() // 1000, size))
+    store.state(path).snapshots.append((time.time_ns() // 1000, size))
 
 
 def _get_snapshots(call):
     store, path = call.locate()
     store.level_of(path, call.fields["lock_id"])
-    snapshots = [{"time": when, "size": size} for when, size in store.snapshots(path)]
+    snapshots = [{"time": when, "size": size} for when, size in store.state(path).snapshots]
     return {
         "lifetime_hr": call.settings["snapshot_lifetime"],
         "count": len(snapshots),

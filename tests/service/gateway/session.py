@@ -1,14 +1,12 @@
 """One connection to the gateway: the order of its requests, and the envelopes around them."""
 
-import errno
-
 from ..link import Breach, Hangup
 from . import codes, handshake, messages, operations, streams, views
 from .codes import Refusal
+from .v2.carrier import Carrier
 
 _FIXED_INVOKE_IDS = {"handshake": 0, "install_jwt": 1}
 _NONSENSE = b"\xa5" * 64
-_PATH_ERRORS = (errno.ENAMETOOLONG, errno.ENOTDIR, errno.EEXIST)
 
 
 class Call:
@@ -37,9 +35,7 @@ class Call:
             raise Refusal(codes.READ_ONLY)
 
     def count(self, name, amount):
-        """Adds to a figure of this request's record, and to the gateway's counter of that name."""
-        self.record[name] = self.record.get(name, 0) + amount
-        self.connection.site.journal.count(f"gateway.{name}", amount)
+        self.connection.site.journal.count_for(self.record, name, amount)
 
     def answer(self, values=None, code=0):
         """Sends the answer as the faults have changed it, and returns the values that it holds."""
@@ -66,6 +62,7 @@ class Session:
         self._invoke_ids = set()
         self._reading = None  # the file of a read that had another request right behind it
         self._has_failed = False
+        self._v2_session = None
 
     def serve(self):
         while True:
@@ -75,7 +72,7 @@ class Session:
                 self._check_order(call)
                 self._carry_out(call)
             if self.view and self.capabilities["proto_v2"]:
-                self.connection.link.linger()  # of version 2 we speak the handshake only
+                Carrier(self.connection, self._v2_session, self.view, self.capabilities).serve()
                 return
 
     def _read_request(self):
@@ -126,13 +123,10 @@ class Session:
         try:
             if "code" in call.effects:
                 raise Refusal(codes.from_scenario(call.effects["code"]))
-            self._dispatch(call)
+            with codes.refusing_bad_paths():
+                self._dispatch(call)
         except Refusal as refusal:
             call.answer(code=refusal.code)
-        except OSError as error:
-            if error.errno not in _PATH_ERRORS:
-                raise
-            call.answer(code=codes.WRONG_PATH)
         self._has_failed |= bool(call.record["code"] or call.record.get("ack"))
         if self._has_failed and self._expected:
             self.connection.link.linger()
@@ -153,14 +147,23 @@ class Session:
     def _handshake(self, call):
         self.capabilities = dict(call.settings["capabilities"])
         subject = self.connection.record.get("subject")
-        if handshake.check_request(call.fields):
+        offer = handshake.read_offer(call.fields)
+        if offer.sends_token:
             self._expected = "install_jwt"
         elif subject:
             accounts = self.connection.site.accounts
             self._admit(views.of_certificate(accounts, subject, call.settings))
         else:
             raise Refusal(codes.NOT_PERMITTED)
-        return handshake.answer(self.capabilities, call.effects.get("answer", {}))
+        if self.capabilities["proto_v2"] == "asked":
+            self.capabilities["proto_v2"] = offer.asks_for_v2
+        ids = {}
+        if self.capabilities["proto_v2"]:
+            sessions = self.connection.site.sessions
+            self._v2_session = sessions.find_or_begin(offer.client_id, offer.session_id)
+            ids = {"instance_id": sessions.instance_id, "session_id": self._v2_session.id}
+        call.record |= {"session": ids.get("session_id")}
+        return handshake.answer(self.capabilities, ids | call.effects.get("answer", {}))
 
     def _admit(self, view):
         self.view = view

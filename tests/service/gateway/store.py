@@ -26,6 +26,8 @@ class _FileState:
         self.holes = []  # (start, end), sorted and apart
         self.snapshots = []  # (time in microseconds, size)
         self.upload = None
+        self.rgen = 1  # of version 2: readers of an older generation are shut out
+        self.writer = None  # likewise
 
     def live_locks(self):
         now = time.monotonic()
@@ -116,6 +118,10 @@ class Store:
                 for path, file in self.files().items()
             }
 
+    def state(self, path):
+        with self._mutex:
+            return self._existing(path)
+
     def open_descriptor(self, path, flags):
         with self._mutex:
             self._existing(path)
@@ -123,7 +129,7 @@ class Store:
 
     # Locks
 
-    def open(self, path, level, create, replace_locks):
+    def open(self, path, level, create, replace_locks, lease=None):
         """Takes a new lock and returns its id."""
         with self._mutex:
             if create:
@@ -134,7 +140,7 @@ class Store:
                     raise Refusal(codes.LOCKED)
                 del state.locks[rival]
             lock_id = int.from_bytes(os.urandom(8), "little") or 1
-            state.locks[lock_id] = self._new_lease(level)
+            state.locks[lock_id] = self._new_lease(level, lease)
             return lock_id
 
     def level_of(self, path, lock_id):
@@ -191,11 +197,6 @@ class Store:
                     file.write(_ZEROS[: end - position])
             self._states[path].add_holes(ranges)
 
-    def snapshots(self, path):
-        """The file's own list, which the caller may extend."""
-        with self._mutex:
-            return self._existing(path).snapshots
-
     def unlink(self, path, lock_id):
         with self._mutex:
             self._require_unlocked(path, lock_id)
@@ -213,8 +214,8 @@ class Store:
             (self.folder / path).rename(self.folder / target)
             self._states[target] = self._states.pop(path)
 
-    def _new_lease(self, level):
-        return Lock(level, time.monotonic() + self._settings["gateway"]["lease"])
+    def _new_lease(self, level, seconds=None):
+        return Lock(level, time.monotonic() + (seconds or self._settings["gateway"]["lease"]))
 
     def _create(self, path):
         real = self.folder / path

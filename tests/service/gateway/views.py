@@ -16,10 +16,14 @@ def within(limit, text):
     return text
 
 
+def _is_valid(component):
+    is_bad = any(each in "/\\:" or (each < " " and each not in "\t\n\r") for each in component)
+    return not is_bad and component not in ("", ".", "..")
+
+
 def _checked_path(components):
     for component in components:
-        is_bad = any(each in "/\\:" or (each < " " and each not in "\t\n\r") for each in component)
-        if is_bad or component in ("", ".", ".."):
+        if not _is_valid(component):
             raise Breach(f"{component!r} is no valid component of a name, in {components}")
     return "/".join(components)
 
@@ -37,7 +41,10 @@ def _directory_of(prefix):
 
 
 class View:
-    """A client's sight of the storage: `locate` gives store and path, `listing` entries by name."""
+    """A client's sight of the storage: `locate` gives store and path, `listing` entries by name.
+
+    Version 2 has whole paths: `resolve` and `children` do the same for those.
+    """
 
     has_proxy_handles = True  # whose owners keep to no lock level and check no range
     read_only = False
@@ -47,6 +54,22 @@ class View:
 
     def _locate(self, name, suffix):
         raise NotImplementedError
+
+    def resolve(self, path):
+        """The path is empty for an account's root. Above the accounts there is no store."""
+        components = path.removesuffix("/").split("/")
+        if not path.startswith("/") or not all(map(_is_valid, components[1:])):
+            raise Refusal(codes.WRONG_PATH)
+        store, components = self._resolve(components[1:])
+        return store, "/".join(components)
+
+    def _resolve(self, components):
+        return self.account.store, components
+
+    def children(self, directory):
+        store, path = self.resolve(directory)
+        store.stat(path)
+        return store.children(path)
 
 
 class CertificateView(View):
@@ -63,6 +86,13 @@ class CertificateView(View):
 
     def _locate(self, name, suffix):
         return self.account.store, _checked_path([suffix, name])
+
+    def _resolve(self, components):
+        if components[:1] != [self.account.common_name]:
+            raise Refusal(codes.NOT_PERMITTED)
+        if len(components) > 3:
+            raise Refusal(codes.WRONG_PATH)
+        return self.account.store, components[1:]
 
     def listing(self, prefix):
         store = self.account.store
@@ -135,6 +165,19 @@ class WebView(View):
             for account in self._accounts.values()
             for name, file in self._files_of(account).items()
         }
+
+    def _resolve(self, components):
+        if not components:
+            return None, []
+        account = self._accounts.having("common_name", components[0])
+        if not account:
+            raise Refusal(codes.NOT_FOUND)
+        return account.store, components[1:]
+
+    def children(self, directory):
+        if directory != "/":
+            return super().children(directory)
+        return {each.common_name: each.store.stat("") for each in self._accounts.values()}
 
     def usage(self, _prefix):
         return sum(account.store.usage() for account in self._accounts.values())
