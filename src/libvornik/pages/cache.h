@@ -1,0 +1,90 @@
+// The page cache: it owns every page, finds pages by file and offset, and keeps the unreferenced
+// ones within a limit. Data pages go first, so that a stream does not push the trees out. It does
+// no I/O and never waits. Event loop only.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "libkiv_io/list.h"
+#include "libvornik/pages/file_index.h"
+#include "libvornik/pages/page.h"
+#include "libvornik/pages/pool.h"
+#include "platform/export.h"
+
+struct ar_page_cache {
+  uint32_t nr_active = 0;
+  uint32_t nr_inactive = 0;
+  uint32_t nr_locked = 0;
+  uint32_t nr_reading = 0;
+  uint32_t nr_writing = 0;
+  uint32_t nr_error = 0;
+  uint32_t nr_total = 0;  // Locked or not; new pages are not in the cache yet.
+
+  // For the archives: whether space that they give up also loses its pages here.
+  bool free_unused = true;
+
+  uint64_t lru_bytes = 0;   // The buffers of unreferenced pages.
+  uint64_t priv_bytes = 0;  // Their attachments, and what `ar_page_cache_account_priv` was told.
+  uint64_t size_limit = 0;  // For the sum of the two; applied whenever a page is released.
+
+  cd_list active;  // Newest first, both.
+  cd_list inactive;
+  ar_file_map file_map;
+  ar_mempool pool;
+};
+
+// Gives a new cache its limit: a 64th of the machine's memory, at least 32 MiB.
+TRELVIK_EXPORT void ar_page_cache_init(ar_page_cache* cache);
+// Ends a cache made with `new`, or nothing for null. A page or an index that is still referenced
+// is a fatal report.
+TRELVIK_EXPORT void ar_page_cache_free(ar_page_cache* cache);
+
+// The cache of all engines, made at its first use.
+TRELVIK_EXPORT ar_page_cache* ar_get_global_page_cache();
+// Frees it, while no engine exists.
+TRELVIK_EXPORT void ar_reset_global_page_cache();
+TRELVIK_EXPORT void ar_set_global_page_cache_limit(uint64_t bytes);
+
+// New pages. Each has one reference, no offset and a zeroed header; its payload is whatever the
+// buffer held.
+
+// 0, or AR_ERR_NO_MEMORY with `pages` all null.
+TRELVIK_EXPORT int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages);
+// A page without data, to carry an error or an attachment.
+TRELVIK_EXPORT ar_page_ref ar_page_alloc_shrinked(ar_page_cache* cache);
+// Gives a page that is not in the cache back to the pool; the last `ar_page_put` does that too.
+TRELVIK_EXPORT void ar_page_free(ar_page* page);
+// Takes the buffer from a DATA page.
+TRELVIK_EXPORT void ar_page_shrink(ar_page* page);
+constexpr bool ar_page_decommit_supported() { return false; }
+
+// Finding and dropping.
+
+inline bool ar_page_cache_present(const ar_file_page_index* index, uint64_t offset) {
+  return index->pages.find(offset) != nullptr;
+}
+// None if it is not there. The page may still be under I/O, and may carry an error.
+TRELVIK_EXPORT ar_page_ref ar_page_cache_lookup(ar_file_page_index* index, uint64_t offset);
+
+// The page is found no more. Those who hold it keep it, and it is freed when they have done.
+TRELVIK_EXPORT void ar_page_cache_invalidate_page(ar_page* page);
+// The same for the pages with `from` <= offset < `to`; gives their number.
+TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* index,
+                                                            uint64_t from, uint64_t to);
+// Frees all unreferenced pages.
+TRELVIK_EXPORT void ar_page_cache_purge(ar_page_cache* cache);
+
+// Counts memory held elsewhere against the limit. What was added has to be taken off again.
+inline void ar_page_cache_account_priv(ar_page_cache* cache, int64_t bytes) {
+  cache->priv_bytes += static_cast<uint64_t>(bytes);
+}
+
+// Accepts null.
+TRELVIK_EXPORT void ar_page_cache_dump(int level, const ar_page_cache* cache);
+
+// For the engine.
+
+// Enters a new page that has its offset. A write takes the place of the page that was there.
+TRELVIK_EXPORT void ar_page_cache_io_start(ar_file_page_index* index, ar_page* page, bool write);
+TRELVIK_EXPORT void ar_page_cache_io_done(ar_page* page);

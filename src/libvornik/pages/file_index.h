@@ -1,0 +1,87 @@
+// The cached pages of one archive file, and what is known of the file that they came from. All
+// engines on one path share an index, and it keeps its pages after the last of them has gone.
+// Event loop only.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "libkiv_io/list.h"
+#include "libvornik/pages/page.h"
+#include "platform/export.h"
+
+// Pages by offset, chained through themselves.
+class ar_page_table {
+ public:
+  ar_page* find(uint64_t offset) const {
+    ar_page* page = buckets_[bucket_of(offset)];
+    while (page != nullptr && page->offset != offset) page = page->next_in_bucket;
+    return page;
+  }
+  // No page of that offset may be there.
+  void insert(ar_page* page);
+  void erase(ar_page* page);
+  // The offsets of the pages in [from, to), in no order.
+  std::vector<uint64_t> offsets(uint64_t from, uint64_t to) const;
+
+ private:
+  // Neighbours get neighbouring buckets; the high bits keep strides of a power of two apart.
+  size_t bucket_of(uint64_t offset) const {
+    const uint64_t number = offset / AR_PAGE_SIZE;
+    return (number + ((number >> 8) * 0x9E3779B97F4A7C15 >> 32)) & (buckets_.size() - 1);
+  }
+  void link(ar_page* page);
+
+  std::vector<ar_page*> buckets_ = std::vector<ar_page*>(8);
+  size_t count_ = 0;
+};
+
+struct ar_file_page_index {
+  ar_page_cache* cache = nullptr;
+  std::string path;
+  uint32_t id = 0;  // Unique in the cache; the number in "io#" and "ar#" lines.
+  uint32_t refcnt = 1;
+  bool in_map = true;  // False once another archive has taken the path.
+  // The archive, and the commit of it, that the pages belong to. Zeros until the first check.
+  std::array<uint8_t, 16> uuid{};
+  uint64_t known_seq = 0;
+  ar_page_table pages;
+  cd_list idle_link;
+};
+
+// The indexes of a cache.
+struct ar_file_map {
+  // Beyond this many, unreferenced ones are freed.
+  static constexpr size_t kLimit = 65536;
+
+  std::map<std::string, ar_file_page_index*> by_path;
+  cd_list idle;
+  uint32_t last_id = 0;
+};
+
+// Frees all indexes; none may be referenced.
+void ar_file_map_fini(ar_file_map* map);
+// Null if the path has no index. It takes no reference.
+TRELVIK_EXPORT ar_file_page_index* ar_file_map_lookup(ar_page_cache* cache,
+                                                      const std::string& path);
+
+// A reference to the index of the path, which is made if there is none.
+TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_get_for_path(ar_page_cache* cache,
+                                                                   const std::string& path);
+TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_get(ar_file_page_index* index);
+// Accepts null.
+TRELVIK_EXPORT void ar_file_page_index_put(ar_file_page_index* index);
+
+// Checks the pages against the commit and the archive that the file holds now. If it has changed
+// all of them are dropped, else those with an error. Takes the caller's reference and gives one to
+// the index to use from now on: another, with another id, if the file is another archive.
+[[nodiscard]] TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_invalidate(
+    ar_file_page_index* index, uint64_t seq, const std::array<uint8_t, 16>& uuid);
+
+// Says that commit `seq` was written through this index, whose pages are therefore current.
+inline void ar_file_page_index_checkpoint(ar_file_page_index* index, uint64_t seq) {
+  index->known_seq = seq;
+}
