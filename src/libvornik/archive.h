@@ -24,10 +24,10 @@
 
 #include "libvornik/error.h"
 #include "libvornik/handles.h"
+#include "libvornik/io_mode.h"
 #include "platform/export.h"
 
 struct archive;
-struct ar_io_stats;
 
 using ar_uuid = std::array<uint8_t, 16>;
 
@@ -41,7 +41,6 @@ TRELVIK_EXPORT void archive_free(archive* ar);
 // its first commit on.
 inline constexpr uint32_t AR_OPEN_CREATE = 0x100;
 inline constexpr uint32_t AR_ANY_VOLUME = UINT32_MAX;
-inline constexpr uint64_t AR_NO_OFFSET = UINT64_MAX;
 
 // Opens the newest commit. Any number of readers may stand beside one writer; a second writer gets
 // AR_ERR_LOCKED. A file without a commit is AR_ERR_CORRUPTED and is left alone. Rewrite mode, which

@@ -6,6 +6,8 @@
 
 #include "platform/export.h"
 
+inline constexpr uint64_t AR_NO_OFFSET = UINT64_MAX;
+
 enum ar_mode : int32_t {
   AR_MODE_INVALID = -1,
   AR_MODE_APPEND = 0,   // Writes only behind all that is there, one request at a time.

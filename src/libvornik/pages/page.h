@@ -11,13 +11,12 @@
 #include "libkiv_io/locks.h"
 #include "libkiv_io/ref.h"
 #include "libkiv_io/waits.h"
+#include "libvornik/io_mode.h"
 #include "libvornik/pages/format.h"
 #include "platform/export.h"
 
 struct ar_file_page_index;
 struct ar_page_cache;
-
-inline constexpr uint64_t AR_NO_OFFSET = UINT64_MAX;
 
 enum class ar_attachment_kind : uint8_t { tree_node, filter, segment };
 
