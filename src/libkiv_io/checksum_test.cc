@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "libkiv_io/random.h"
-#include "platform/crc32c.h"
 
 namespace {
 
@@ -16,12 +15,16 @@ TEST(Checksum, GivesThePublishedValuesAlsoInPieces) {
   EXPECT_EQ(k33_hash("a\xff"), (5381u * 33 + 97) * 33 + 255);
 }
 
-TEST(Checksum, TheInstructionAgreesWithTheTableAtEveryAlignment) {
-  std::byte noise[100];
+TEST(Checksum, AgreesWithTheDefinitionAtEveryLengthAndAlignment) {
+  unsigned char noise[600];
   ASSERT_TRUE(kiv_get_urandom(noise, sizeof noise).ok());
   for (std::size_t start = 0; start <= sizeof noise; ++start) {
-    const auto bytes = std::span(noise).subspan(start);
-    EXPECT_EQ(Platform::UpdateCrc32c(start, bytes), Platform::UpdateCrc32cByTable(start, bytes));
+    std::uint32_t crc = ~static_cast<std::uint32_t>(start);
+    for (std::size_t at = start; at < sizeof noise; ++at) {
+      crc ^= noise[at];
+      for (int bit = 0; bit < 8; ++bit) crc = (crc >> 1) ^ (crc & 1 ? 0x82F63B78 : 0);
+    }
+    EXPECT_EQ(kiv_crc32up(start, noise + start, sizeof noise - start), ~crc);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/internal/host_stat.h"
 #include "libkiv_io/process.h"
+#include "platform/unique_fd.h"
 
 namespace {
 
@@ -41,6 +42,19 @@ class LocalListing final : public kiv_dirent {
   std::uint32_t flags_;
 };
 
+// Each step starts from the open directory above it, so no path is followed twice.
+void remove_contents(int parent, const char* name) {
+  Platform::UniqueFd opened(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  DIR* directory = opened ? fdopendir(opened.Get()) : nullptr;
+  if (!directory) return;
+  const int descriptor = opened.Release();
+  for (LocalListing entry(directory, 0); entry.next().count() > 0;) {
+    if (unlinkat(descriptor, entry.name, 0) == 0) continue;
+    remove_contents(descriptor, entry.name);
+    unlinkat(descriptor, entry.name, AT_REMOVEDIR);
+  }
+}
+
 }  // namespace
 
 kiv_sys_result kiv_dirent_first(const std::string& path, std::uint32_t flags,
@@ -57,6 +71,14 @@ kiv_sys_result kiv_dirent_next(kiv_dirent& entry) {
   auto* listing = dynamic_cast<LocalListing*>(&entry);
   KIV_ASSERT(listing);
   return listing->next();
+}
+
+kiv_sys_result kiv_sync_remove_tree(std::string path) {
+  // A '/', "." or ".." at the end would lead through a link.
+  while (path.ends_with('/')) path.pop_back();
+  const std::string name = path.substr(path.rfind('/') + 1);
+  if (name != "." && name != "..") remove_contents(AT_FDCWD, path.c_str());
+  return kiv_sync_rmdir(path);
 }
 
 kiv_sys_result kiv_co_dirent_first(const std::string& path, std::uint32_t flags,

@@ -27,6 +27,10 @@ TRELVIK_EXPORT kiv_sys_result kiv_dirent_first(const std::string& path, std::uin
                                                kiv_dirent_ptr& entry);
 TRELVIK_EXPORT kiv_sys_result kiv_dirent_next(kiv_dirent& entry);
 
+// Removes a directory with all that can be removed in it; the result is that of the last step. It
+// enters no symbolic link, not even one that takes a directory's place meanwhile. It blocks.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_remove_tree(std::string path);
+
 TRELVIK_EXPORT kiv_sys_result kiv_co_dirent_first(const std::string& path, std::uint32_t flags,
                                                   kiv_dirent_ptr& entry);
 TRELVIK_EXPORT kiv_sys_result kiv_co_dirent_next(kiv_dirent& entry);

@@ -9,14 +9,19 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/internal/host_stat.h"
 #include "libkiv_io/internal/io_vector.h"
+#include "libkiv_io/internal/scheduler.h"
 #include "libkiv_io/process.h"
 #include "platform/file_control.h"
+#include "platform/unique_fd.h"
 
 namespace {
 
 constexpr std::uint32_t kLockFlags = KIV_O_SHLOCK | KIV_O_EXLOCK;
 constexpr std::uint32_t kKnownFlags =
     KIV_O_ACCMODE | kLockFlags | KIV_O_CREAT | KIV_O_TRUNC | KIV_O_EXCL;
+
+// Copying more than this would hold the loop up for longer than a worker's help costs.
+constexpr std::size_t kMaxReadOnLoop = 256 * 1024;
 
 // Makes a system call, again if a signal has interrupted it.
 template <class Call>
@@ -32,6 +37,13 @@ kiv_sys_result call_host_on_worker(Call call) {
   return kiv_co_filejob([&] { return call_host(call); });
 }
 
+template <class Call>
+kiv_sys_result try_lock(Call call) {
+  const kiv_sys_result result = call_host(call);
+  // Some file systems say this of a lock that is held.
+  return result.errno_value() == EACCES ? KIV_TRY_AGAIN : result;
+}
+
 // The one place where the storage libraries' open flags become the host's.
 int host_open_flags(std::uint32_t flags) {
   constexpr int kAccess[] = {O_RDONLY, O_WRONLY, O_RDWR};
@@ -44,8 +56,8 @@ int host_open_flags(std::uint32_t flags) {
 }
 
 kiv_sys_result lock_on_opening(int descriptor, std::uint32_t flags) {
-  const kiv_sys_result locked =
-      call_host([&] { return flock(descriptor, flags & KIV_O_EXLOCK ? LOCK_EX : LOCK_SH); });
+  const int kind = flags & KIV_O_EXLOCK ? LOCK_EX : LOCK_SH;
+  const kiv_sys_result locked = try_lock([&] { return flock(descriptor, kind | LOCK_NB); });
   if (locked.failed() || !(flags & KIV_O_TRUNC)) return locked;
   return call_host([&] { return ftruncate(descriptor, 0); });
 }
@@ -76,23 +88,39 @@ class RegularFile final : public kiv::VectoredFile {
  private:
   kiv_sys_result read_into(std::span<const iovec> buffers, std::uint64_t offset,
                            unsigned flags) override {
-    return transfer_on_worker(preadv, buffers, offset, flags);
+    kiv::IoVector vector(buffers);
+    if (vector.size() <= kMaxReadOnLoop && kiv_in_coroutine()) read_cached(vector, offset);
+    if (vector.finished()) return kiv_sys_result::counted(vector.size());
+    return transfer_on_worker(preadv, vector, offset, flags);
   }
   kiv_sys_result write_from(std::span<const iovec> buffers, std::uint64_t offset,
                             unsigned flags) override {
-    return transfer_on_worker(pwritev, buffers, offset, flags);
+    kiv::IoVector vector(buffers);
+    return transfer_on_worker(pwritev, vector, offset, flags);
+  }
+
+  // A short or failed try tells nothing about the file: only a worker finds its end or an error.
+  void read_cached(kiv::IoVector& vector, std::uint64_t offset) {
+    // The host takes an offset of -1 for the descriptor's own position.
+    if (!can_read_cached_ || offset > INT64_MAX) return;
+    kiv::give_way_if_due();
+    const std::span<iovec> pieces = vector.next();
+    const kiv_sys_result result = kiv_sys_result::of_call(
+        Platform::ReadCached(descriptor(), pieces.data(), pieces.size(), offset));
+    if (result.errno_value() == ENOTSUP) can_read_cached_ = false;
+    vector.advance(result.count());
   }
 
   kiv_sys_result transfer_on_worker(ssize_t (*call)(int, const iovec*, int, off_t),
-                                    std::span<const iovec> buffers, std::uint64_t offset,
-                                    unsigned flags) {
+                                    kiv::IoVector& vector, std::uint64_t offset, unsigned flags) {
     const auto step = [&](std::span<iovec> rest, std::size_t done) {
       return call_host([&] { return call(descriptor(), rest.data(), rest.size(), offset + done); });
     };
-    return kiv_co_filejob([&] { return kiv::transfer(buffers, flags, step); });
+    return kiv_co_filejob([&] { return kiv::transfer(vector, flags, step); });
   }
 
   bool is_open_ = true;
+  bool can_read_cached_ = true;
 };
 
 }  // namespace
@@ -134,6 +162,22 @@ kiv_sys_result kiv_sync_rmdir(const std::string& path) {
 
 kiv_sys_result kiv_sync_punch_hole(int descriptor, std::uint64_t offset, std::uint64_t length) {
   return call_host([&] { return Platform::PunchHole(descriptor, offset, length); });
+}
+
+kiv_sys_result kiv_sync_flush_dir(const std::string& path) {
+  const kiv_sys_result opened =
+      call_host([&] { return open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
+  if (opened.failed()) return opened;
+  const Platform::UniqueFd directory(opened.raw());
+  const kiv_sys_result result = call_host([&] { return fsync(directory.Get()); });
+  // So say the file systems whose directories have nothing to flush, such as some shares.
+  return result.errno_value() == EINVAL ? KIV_OK : result;
+}
+
+void kiv_sync_start_write_back(int descriptor) { Platform::StartWriteBack(descriptor); }
+
+kiv_sys_result kiv_sync_drop_cache(int descriptor) {
+  return call_host([&] { return Platform::DropCachedPages(descriptor); });
 }
 
 kiv_co_file_ptr kiv_co_file_alloc_regular(int descriptor) {
@@ -186,8 +230,6 @@ kiv_sys_result kiv_co_file_lock(int descriptor, kiv_lock_type type, std::int64_t
   range.l_whence = SEEK_SET;
   range.l_start = offset;
   range.l_len = length;
-  const kiv_sys_result result =
-      call_host_on_worker([&] { return fcntl(descriptor, F_OFD_SETLK, &range); });
-  // Some file systems say this of a lock that is held.
-  return result.errno_value() == EACCES ? KIV_TRY_AGAIN : result;
+  return kiv_co_filejob(
+      [&] { return try_lock([&] { return fcntl(descriptor, F_OFD_SETLK, &range); }); });
 }

@@ -13,8 +13,9 @@ inline constexpr std::uint32_t KIV_O_RDONLY = 0;
 inline constexpr std::uint32_t KIV_O_WRONLY = 1;
 inline constexpr std::uint32_t KIV_O_RDWR = 2;
 inline constexpr std::uint32_t KIV_O_ACCMODE = 3;
-inline constexpr std::uint32_t KIV_O_SHLOCK = 0x10;  // Waits for a shared lock on the whole file.
-inline constexpr std::uint32_t KIV_O_EXLOCK = 0x20;  // Waits for an exclusive one.
+// A shared or exclusive lock on the whole file; KIV_TRY_AGAIN at once if another is in the way.
+inline constexpr std::uint32_t KIV_O_SHLOCK = 0x10;
+inline constexpr std::uint32_t KIV_O_EXLOCK = 0x20;
 inline constexpr std::uint32_t KIV_O_CREAT = 0x200;
 inline constexpr std::uint32_t KIV_O_TRUNC = 0x400;
 inline constexpr std::uint32_t KIV_O_EXCL = 0x800;
@@ -51,8 +52,16 @@ TRELVIK_EXPORT kiv_sys_result kiv_sync_rmdir(const std::string& path);
 // Gives a range back to the file system; it reads as zeros and the size stays.
 TRELVIK_EXPORT kiv_sys_result kiv_sync_punch_hole(int descriptor, std::uint64_t offset,
                                                   std::uint64_t length);
+// Makes the names in a directory durable, as far as its file system does not by itself.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_flush_dir(const std::string& path);
+// Has the disk start on what was written, so that a later sync is short. That sync tells of any
+// failure.
+TRELVIK_EXPORT void kiv_sync_start_write_back(int descriptor);
+// Takes the file out of the host's cache, so that the next reads come from the storage.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_drop_cache(int descriptor);
 
-// A coroutine file that owns the open descriptor.
+// A coroutine file that owns the open descriptor. Its transfers may overlap. A read of up to
+// 256 KiB needs no worker as far as the host has the data in its cache.
 TRELVIK_EXPORT kiv_co_file_ptr kiv_co_file_alloc_regular(int descriptor);
 // Frees a file made above and hands its descriptor, still open, to the caller.
 TRELVIK_EXPORT int kiv_co_file_release_fd(kiv_co_file_ptr file);

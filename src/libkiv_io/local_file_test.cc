@@ -6,6 +6,7 @@
 #include <map>
 
 #include "libkiv_io/listing.h"
+#include "libkiv_io/random.h"
 #include "libkiv_io/testing/co_test.h"
 #include "tests/support/temp_dir.h"
 
@@ -73,20 +74,49 @@ CO_TEST(LocalFile, LocksBelongToTheOpening) {
   EXPECT_EQ(lock(second, kiv_lock_type::exclusive), KIV_OK);
 }
 
-CO_TEST(LocalFile, IsEmptiedOnlyUnderTheLockThatItsOpeningWaitsFor) {
+CO_TEST(LocalFile, AnOpeningThatCannotLockFailsAtOnceAndEmptiesNothing) {
   const TempDir folder;
   WriteFile(folder / "file", "old");
+  constexpr std::uint32_t kEmpty = KIV_O_RDWR | KIV_O_TRUNC | KIV_O_EXLOCK;
   kiv_co_file_ptr reader, writer;
   ASSERT_EQ(kiv_co_file_open(folder / "file", KIV_O_SHLOCK, 0, reader), KIV_OK);
-  const kiv_co_ref opener = spawn([&] {
-    EXPECT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDWR | KIV_O_TRUNC | KIV_O_EXLOCK, 0, writer),
-              KIV_OK);
-  });
-  EXPECT_EQ(kiv_co_join_timeout(opener, 50), KIV_TIMED_OUT);
+  EXPECT_EQ(kiv_co_file_open(folder / "file", kEmpty, 0, writer), KIV_TRY_AGAIN);
   EXPECT_EQ(ReadFile(folder / "file"), "old");
   reader.reset();
-  kiv_co_join(opener);
+  EXPECT_EQ(kiv_co_file_open(folder / "file", kEmpty, 0, writer), KIV_OK);
   EXPECT_EQ(ReadFile(folder / "file"), "");
+  EXPECT_EQ(kiv_co_file_open(folder / "file", KIV_O_SHLOCK, 0, reader), KIV_TRY_AGAIN);
+}
+
+CO_TEST(LocalFile, ReadsAllWhateverPartOfItTheHostHasCached) {
+  const TempDir folder;
+  std::string content(200'000, 0);
+  ASSERT_TRUE(kiv_get_urandom(content.data(), content.size()).ok());
+  WriteFile(folder / "file", content);
+  kiv_co_file_ptr file;
+  ASSERT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDWR, 0, file), KIV_OK);
+  for (const std::size_t cached : {0, 4096, 65536, 200'000}) {
+    ASSERT_EQ(kiv_sync_drop_cache(kiv_co_file_fd(*file)), KIV_OK);
+    ASSERT_EQ(kiv_co_file_write(*file, content.data(), cached, 0).count(), cached);
+    std::string head(10'000, 0), tail(200'000, 0);
+    const iovec pieces[] = {{head.data(), head.size()}, {tail.data(), tail.size()}};
+    EXPECT_EQ(kiv_co_file_readv(*file, pieces, 7).count(), content.size() - 7);
+    EXPECT_TRUE((head + tail).starts_with(content.substr(7))) << cached;
+  }
+  EXPECT_EQ(kiv_co_file_read(*file, content.data(), 1, UINT64_MAX).errno_value(), EINVAL);
+}
+
+CO_TEST(LocalFile, ReadingFromTheHostsCacheLetsOthersRun) {
+  const TempDir folder;
+  WriteFile(folder / "file", "x");
+  kiv_co_file_ptr file;
+  ASSERT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDONLY, 0, file), KIV_OK);
+  const kiv_co_ref other = spawn([] { kiv_co_sleep(5); });
+  const std::uint64_t limit = get_abs_time_ms() + 20'000;
+  char byte = 0;
+  while (!kiv_co_is_done(other) && get_abs_time_ms() < limit)
+    ASSERT_EQ(kiv_co_file_read(*file, &byte, 1).count(), 1u);
+  EXPECT_TRUE(kiv_co_is_done(other));
 }
 
 CO_TEST(LocalFile, ListsAndChangesDirectories) {

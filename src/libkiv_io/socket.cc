@@ -10,6 +10,7 @@
 #include "libkiv_io/coroutine.h"
 #include "libkiv_io/internal/io_vector.h"
 #include "libkiv_io/internal/io_watcher.h"
+#include "libkiv_io/internal/scheduler.h"
 #include "libkiv_io/internal/socket_address.h"
 #include "platform/sockets.h"
 
@@ -19,10 +20,6 @@ using Direction = kiv::IoWatcher::Direction;
 
 static_assert(int(kiv_shutdown::read) == SHUT_RD && int(kiv_shutdown::write) == SHUT_WR &&
               int(kiv_shutdown::both) == SHUT_RDWR);
-
-// With a fast peer a socket never blocks. Its user gives way after this long all the same, or no
-// other coroutine would run and no deadline pass.
-constexpr std::uint64_t kTimeSliceUs = 1000;
 
 msghdr message_of(std::span<iovec> buffers) {
   msghdr message{};
@@ -65,7 +62,7 @@ class Socket final : public kiv::VectoredFile {
   template <class Call>
   kiv_sys_result attempt(Direction direction, Call call) {
     if (const kiv_sys_result state = kiv_co_ctx_state(); state.failed()) return state;
-    if (get_abs_time_us() - get_abs_time_fast_us() > kTimeSliceUs) kiv_co_schedule();
+    kiv::give_way_if_due();
     for (;;) {
       const kiv_sys_result result = kiv_sys_result::of_call(call());
       if (result.errno_value() == EINTR) continue;

@@ -19,6 +19,11 @@ int Fail(int error) {
   return -1;
 }
 
+int Advise(int fd, int advice) {
+  const int error = posix_fadvise(fd, 0, 0, advice);
+  return error == 0 ? 0 : Fail(error);
+}
+
 int NoFlags(int fd) {
   struct stat status;
   return fstat(fd, &status) == 0 ? Fail(ENOTSUP) : -1;
@@ -43,9 +48,19 @@ int PunchHole(int fd, int64_t offset, int64_t length) {
   return fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, length);
 }
 
-int AvoidCaching(int fd) {
-  const int error = posix_fadvise(fd, 0, 0, POSIX_FADV_NOREUSE);
-  return error == 0 ? 0 : Fail(error);
+int AvoidCaching(int fd) { return Advise(fd, POSIX_FADV_NOREUSE); }
+
+ssize_t ReadCached(int fd, const iovec* buffers, int count, int64_t offset) {
+  return preadv2(fd, buffers, count, offset, RWF_NOWAIT);
+}
+
+int StartWriteBack(int fd) { return sync_file_range(fd, 0, 0, SYNC_FILE_RANGE_WRITE); }
+
+int DropCachedPages(int fd) {
+  // The advice passes over pages that are changed or being written.
+  constexpr unsigned kWriteAndWait =
+      SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+  return sync_file_range(fd, 0, 0, kWriteAndWait) == 0 ? Advise(fd, POSIX_FADV_DONTNEED) : -1;
 }
 
 void IgnoreFileSizeSignal() {

@@ -4,6 +4,7 @@
 // errno set.
 
 #include <sys/stat.h>
+#include <sys/uio.h>
 
 #include <cstdint>
 #include <ctime>
@@ -20,6 +21,17 @@ int PunchHole(int fd, int64_t offset, int64_t length);
 
 // Asks the host not to keep the file's data in its cache. Here that is only advice.
 int AvoidCaching(int fd);
+
+// As `preadv`, but only as far as the data is in the host's cache: it never waits for the disk.
+// ENOTSUP where the file system cannot promise that.
+ssize_t ReadCached(int fd, const iovec* buffers, int count, int64_t offset);
+
+// Has the disk start on what was written to the file, without waiting for the end. A failure of
+// the disk is still told to the next `fsync`.
+int StartWriteBack(int fd);
+
+// Writes the file's changed pages and takes all its pages out of the host's cache.
+int DropCachedPages(int fd);
 
 // From now on a write past the process's limit for file sizes fails, and does not end the process.
 void IgnoreFileSizeSignal();

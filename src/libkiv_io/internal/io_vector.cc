@@ -12,12 +12,11 @@ IoVector::IoVector(std::span<const iovec> buffers) {
   if (buffers.size() > 1) several_.resize(buffers.size());
   iovec* const joined = several_.empty() ? &single_ : several_.data();
   std::size_t count = 0;
-  std::size_t total = 0;
   const void* end_of_last = nullptr;
   for (const iovec& buffer : buffers) {
     if (buffer.iov_len == 0) continue;
-    KIV_ASSERT(buffer.iov_len <= INT_MAX - total);
-    total += buffer.iov_len;
+    KIV_ASSERT(buffer.iov_len <= INT_MAX - size_);
+    size_ += buffer.iov_len;
     if (count > 0 && buffer.iov_base == end_of_last) {
       joined[count - 1].iov_len += buffer.iov_len;
     } else {

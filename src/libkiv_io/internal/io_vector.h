@@ -23,6 +23,7 @@ class IoVector {
   IoVector& operator=(const IoVector&) = delete;
 
   bool finished() const { return rest_.empty(); }
+  std::size_t size() const { return size_; }
   std::size_t transferred() const { return transferred_; }
   // What is left, as far as one system call takes it.
   std::span<iovec> next() const;
@@ -34,14 +35,14 @@ class IoVector {
   iovec single_{};  // Spares the common case an allocation.
   std::vector<iovec> several_;
   std::span<iovec> rest_;
+  std::size_t size_ = 0;
   std::size_t transferred_ = 0;
 };
 
 // Calls `step(buffers, transferred so far)` until all is moved, a step fails or moves nothing, or,
 // with KIV_IO_PARTIAL, anything is moved.
 template <class Step>
-kiv_sys_result transfer(std::span<const iovec> buffers, unsigned flags, Step step) {
-  IoVector vector(buffers);
+kiv_sys_result transfer(IoVector& vector, unsigned flags, Step step) {
   while (!vector.finished()) {
     const kiv_sys_result result = step(vector.next(), vector.transferred());
     if (result.failed()) return result;
@@ -49,6 +50,12 @@ kiv_sys_result transfer(std::span<const iovec> buffers, unsigned flags, Step ste
     if (result.count() == 0 || (flags & KIV_IO_PARTIAL)) break;
   }
   return kiv_sys_result::counted(vector.transferred());
+}
+
+template <class Step>
+kiv_sys_result transfer(std::span<const iovec> buffers, unsigned flags, Step step) {
+  IoVector vector(buffers);
+  return transfer(vector, flags, step);
 }
 
 // A file whose plain transfers are vectored ones with one buffer.

@@ -86,4 +86,12 @@ void wake(kiv_coroutine& coroutine, kiv_sys_result result = KIV_OK);
 bool wake_first(cd_list& waiters);
 void wake_all(cd_list& waiters);
 
+// A socket with a fast peer never blocks, nor does a file in the host's cache. Their user gives way
+// all the same once the turn has lasted a millisecond, or no other coroutine would run and no
+// deadline pass.
+inline void give_way_if_due() {
+  constexpr std::uint64_t kTimeSliceUs = 1000;
+  if (get_abs_time_us() - get_abs_time_fast_us() > kTimeSliceUs) kiv_co_schedule();
+}
+
 }  // namespace kiv
