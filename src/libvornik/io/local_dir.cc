@@ -1,0 +1,170 @@
+#include <memory>
+
+#include "libkiv_io/bug.h"
+#include "libkiv_io/log.h"
+#include "libkiv_io/process.h"
+#include "libvornik/local.h"
+
+namespace {
+
+constexpr uint32_t kDirMode = 0700;
+
+constexpr uint32_t kDiskFeatures = AR_IO_MULTIVOLUME | AR_IO_LOCAL | AR_IO_UNLINK_WHILE_OPEN;
+constexpr uint32_t kShareFeatures =
+    AR_IO_MULTIVOLUME | AR_IO_LOCAL | AR_IO_REOPEN_AFTER_ERROR | AR_IO_NETWORK_SHARE;
+
+using token_ref = std::shared_ptr<const ar_io_token>;
+
+token_ref& token_of(ar_io_dir* dir) { return *static_cast<token_ref*>(dir->private_data); }
+
+ar_io_dir* create_dir(const std::string& path, token_ref token);
+
+int full_path(const ar_io_dir* dir, const std::string& name, std::string* path, ar_error* error) {
+  if (name.starts_with('/')) return ar_io_make_local_abs_path(name, path, error);
+  *path = ar_io_append_local_path(dir->path, name);
+  return 0;
+}
+
+// Makes a blocking call with the full path of `name`.
+template <class Call>
+int call_with_path(const ar_io_dir* dir, const std::string& name, const char* operation,
+                   ar_error* error, Call call) {
+  std::string path;
+  if (const int result = full_path(dir, name, &path, error)) return result;
+  return ar_io_convert_sys_err(kiv_co_filejob([&] { return call(path); }), operation, path, error);
+}
+
+int dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error* error) {
+  kiv_dirent_ptr listing;
+  const kiv_sys_result result = kiv_co_dirent_first(dir->path, flags, listing);
+  if (result.ok()) *entry = listing.release();
+  return ar_io_convert_sys_err(result, "kiv_co_dirent_first", dir->path, error);
+}
+
+int dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
+  return ar_io_convert_sys_err(kiv_co_dirent_next(*entry), "kiv_co_dirent_next", dir->path, error);
+}
+
+void dir_find_close(ar_io_dir* /*dir*/, kiv_dirent* entry) {
+  kiv_co_dirent_close(kiv_dirent_ptr(entry));
+}
+
+int dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened, ar_error* error) {
+  std::string path;
+  if (const int result = full_path(dir, name, &path, error)) return result;
+  *opened = create_dir(path, token_of(dir));
+  return 0;
+}
+
+int dir_rename_file(ar_io_dir* dir, const std::string& old_name, const std::string& new_name,
+                    ar_error* error) {
+  std::string from, to;
+  if (const int result = full_path(dir, old_name, &from, error)) return result;
+  if (const int result = full_path(dir, new_name, &to, error)) return result;
+  const kiv_sys_result result = kiv_co_filejob([&] { return kiv_sync_rename(from, to); });
+  if (result.failed()) {
+    kiv_log(KIV_LOG_DETAIL, "kiv_sync_rename('%s', '%s') failed: %s=%d", from.c_str(), to.c_str(),
+            "errno", result.errno_value());
+  }
+  return ar_io_convert_sys_err(result, "kiv_sync_rename", from, error);
+}
+
+int dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
+  return call_with_path(dir, name, "kiv_sync_unlink", error, kiv_sync_unlink);
+}
+
+int dir_stat(ar_io_dir* dir, const std::string& name, uint32_t flags, kiv_stat* status,
+             ar_error* error) {
+  return call_with_path(dir, name, "kiv_sync_stat", error, [&](const std::string& path) {
+    return kiv_sync_stat(path, flags, *status);
+  });
+}
+
+int dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
+  return call_with_path(dir, name, "kiv_sync_mkdir", error,
+                        [](const std::string& path) { return kiv_sync_mkdir(path, kDirMode); });
+}
+
+// An absolute name is not resolved here: that would put a link's target in its place.
+int dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
+  const std::string path = name.starts_with('/') ? name : ar_io_append_local_path(dir->path, name);
+  const kiv_sys_result result = kiv_co_filejob(
+      [&] { return recursive != 0 ? kiv_sync_remove_tree(path) : kiv_sync_rmdir(path); });
+  return ar_io_convert_sys_err(result, "kiv_sync_rmdir", path, error);
+}
+
+int dir_sync(ar_io_dir* dir, ar_error* error) {
+  return call_with_path(dir, "", "kiv_sync_flush_dir", error, kiv_sync_flush_dir);
+}
+
+int dir_close(ar_io_dir* dir) {
+  delete &token_of(dir);
+  ar_io_dir_destroy(dir);
+  return 0;
+}
+
+constexpr ar_io_dir_ops locf_dir_ops = {
+    .find_first = dir_find_first,
+    .find_next = dir_find_next,
+    .find_close = dir_find_close,
+    .open_dir = dir_open_dir,
+    .open_file = ar_io_local_dir_open_file,
+    .rename_file = dir_rename_file,
+    .unlink_file = dir_unlink_file,
+    .stat = dir_stat,
+    .mkdir = dir_mkdir,
+    .rmdir = dir_rmdir,
+    .sync = dir_sync,
+    .close = dir_close,
+};
+
+ar_io_dir* create_dir(const std::string& path, token_ref token) {
+  const bool on_share = kiv_co_filejob([&] { return ar_io_local_path_is_network(path); });
+  ar_io_dir* dir = ar_io_dir_create(path);
+  dir->private_data = new token_ref(std::move(token));
+  dir->features = on_share ? kShareFeatures : kDiskFeatures;
+  dir->ops = locf_dir_ops;
+  return dir;
+}
+
+}  // namespace
+
+int ar_io_open_local_dir(const std::string& path, const ar_io_token* token, ar_io_dir** dir,
+                         ar_error* error) {
+  token_ref copy = ar_io_token_create(token);
+  std::string resolved;
+  if (const int result = ar_io_make_local_abs_path(path, &resolved, error)) return result;
+  *dir = create_dir(resolved, std::move(copy));
+  return 0;
+}
+
+bool ar_io_dir_is_local(const ar_io_dir* dir) { return dir->ops.close == dir_close; }
+
+int ar_io_local_dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t flags,
+                              ar_io_file** file, ar_error* error) {
+  KIV_ASSERT(ar_io_dir_is_local(dir));
+  std::string path;
+  if (const int result = full_path(dir, name, &path, error)) return result;
+  return ar_io_open_local_file(path, flags, token_of(dir).get(), file, error);
+}
+
+int ar_io_dir_local_retry(ar_io_dir* dir, void* caller) {
+  const ar_io_token* token = ar_io_dir_is_local(dir) ? token_of(dir).get() : nullptr;
+  return token != nullptr && token->retry != nullptr ? token->retry(token->context, caller) : 0;
+}
+
+std::shared_ptr<const ar_io_token> ar_io_token_create(const ar_io_token* token) {
+  if (token == nullptr || (token->identity == 0 && token->release == nullptr)) return nullptr;
+  return {new ar_io_token(*token), [](const ar_io_token* copy) {
+            if (copy->release != nullptr) copy->release(copy->context);
+            delete copy;
+          }};
+}
+
+int ar_io_impersonate_token(const ar_io_token* /*token*/, const std::string& /*path*/, void** undo,
+                            ar_error* /*error*/) {
+  *undo = nullptr;
+  return 0;
+}
+
+void ar_io_undo_impersonate_token(const ar_io_token* /*token*/, void* /*undo*/) {}

@@ -1,0 +1,233 @@
+#include "libvornik/local.h"
+
+#include <linux/magic.h>
+#include <sys/mman.h>
+#include <sys/vfs.h>
+
+#include <filesystem>
+#include <set>
+
+#include "libkiv_io/testing/co_test.h"
+#include "libvornik/io/testing/pretended_share.h"
+#include "tests/support/temp_dir.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using TestSupport::ReadFile;
+using TestSupport::TempDir;
+using TestSupport::WriteFile;
+
+constexpr uint32_t kCreate = KIV_O_RDWR | KIV_O_CREAT;
+
+struct Closer {
+  void operator()(ar_io_dir* dir) const { EXPECT_EQ(ar_io_dir_put(dir), 0); }
+  void operator()(ar_io_file* file) const { EXPECT_EQ(file->ops.close(file, nullptr), 0); }
+};
+using Dir = std::unique_ptr<ar_io_dir, Closer>;
+using File = std::unique_ptr<ar_io_file, Closer>;
+
+Dir OpenDir(const std::string& path, const ar_io_token* token = nullptr) {
+  ar_io_dir* dir = nullptr;
+  EXPECT_EQ(ar_io_open_local_dir(path, token, &dir, nullptr), 0);
+  return Dir(dir);
+}
+
+File Open(const Dir& dir, const std::string& name, uint32_t flags, int expected = 0) {
+  ar_io_file* file = nullptr;
+  EXPECT_EQ(dir->ops.open_file(dir.get(), name, flags, &file, nullptr), expected);
+  return File(file);
+}
+
+int Lock(const File& file, ar_lock_kind kind) { return file->ops.lock(file.get(), kind, nullptr); }
+
+CO_TEST(LocalBackEnd, WritesPunchesAndReadsAFile) {
+  const TempDir folder;
+  const Dir dir = OpenDir(folder.Path());
+  EXPECT_EQ(dir->features, 0x7u);
+  File file = Open(dir, "a", kCreate);
+  const ar_io_file_ops ops = file->ops;
+  std::string bulk(5 << 20, 'x');
+  EXPECT_EQ(ops.pwrite(file.get(), 0, bulk.data(), bulk.size(), 0, nullptr), 5 << 20);
+  const std::vector<ar_io_range> holes = {{0, 4096}, {8192, uint64_t{1} << 32}};
+  EXPECT_EQ(ops.punch_holes(file.get(), holes, nullptr), 0);
+  EXPECT_EQ(ops.trunc(file.get(), 8193, nullptr), 0);
+  char text[] = "abcd";
+  const std::vector<iovec> pieces = {{text + 2, 2}, {text, 2}};
+  EXPECT_EQ(ops.pwritev(file.get(), 0, pieces, 8193, nullptr), 4);
+  EXPECT_EQ(ops.sync(file.get(), 0, nullptr), 0);
+  EXPECT_EQ(dir->ops.sync(dir.get(), nullptr), 0);
+  const std::string expected = std::string(4096, 0) + std::string(4096, 'x') + '\0' + "cdab";
+  EXPECT_EQ(ReadFile(folder / "a"), expected);
+
+  file = Open(dir, "a", kCreate);
+  uint64_t size = 0;
+  EXPECT_EQ(ops.get_file_size(file.get(), &size, nullptr), 0);
+  EXPECT_EQ(size, 8197u);
+  kiv_stat status;
+  EXPECT_EQ(ops.stat(file.get(), &status, nullptr), 0);
+  EXPECT_EQ(status.mode, KIV_S_IFREG | 0600);
+
+  file = Open(dir, folder / "a", KIV_O_RDONLY);
+  EXPECT_EQ(file->ops.preadv(file.get(), pieces, 8194, nullptr), 3);
+  EXPECT_STREQ(text, "bbda");
+  EXPECT_FALSE(file->ops.pwrite || file->ops.pwritev || file->ops.sync || file->ops.trunc ||
+               file->ops.punch_holes);
+  Open(dir, folder / "new", kCreate, -KIV_ERR_NOT_FOUND);
+}
+
+CO_TEST(LocalBackEnd, ChangesAndListsADirectoryAndRecordsTheFirstFailure) {
+  const TempDir folder;
+  const Dir dir = OpenDir(folder.Path());
+  const ar_io_dir_ops& ops = dir->ops;
+  WriteFile(folder / "old", "123");
+  WriteFile(folder / "gone", "");
+  EXPECT_EQ(ops.mkdir(dir.get(), "sub", nullptr), 0);
+  EXPECT_EQ(ops.rename_file(dir.get(), "old", "new", nullptr), 0);
+  EXPECT_EQ(ops.unlink_file(dir.get(), "gone", nullptr), 0);
+  kiv_stat status;
+  EXPECT_EQ(ops.stat(dir.get(), "sub", 0, &status, nullptr), 0);
+  EXPECT_EQ(status.mode, KIV_S_IFDIR | 0700);
+
+  std::set<std::string> names;
+  kiv_dirent* entry = nullptr;
+  int found = ops.find_first(dir.get(), 0, &entry, nullptr);
+  for (; found > 0; found = ops.find_next(dir.get(), entry, nullptr)) names.insert(entry->name);
+  ops.find_close(dir.get(), entry);
+  EXPECT_EQ(found, 0);
+  EXPECT_THAT(names, testing::ElementsAre("new", "sub"));
+
+  ar_error error;
+  EXPECT_EQ(ops.unlink_file(dir.get(), "gone", &error), -KIV_ERR_NOT_FOUND);
+  EXPECT_EQ(ops.mkdir(dir.get(), "sub", &error), -KIV_ERR_EXISTS);
+  EXPECT_EQ(error.code, ENOENT);
+  EXPECT_EQ(error.kind, AR_ERROR_KIND_ERRNO);
+  EXPECT_EQ(error.message, "No such file or directory");
+  EXPECT_EQ(error.path, dir->path + "/gone");
+  EXPECT_STREQ(error.operation, "kiv_sync_unlink");
+
+  fs::remove_all(folder.Path());
+  EXPECT_EQ(ops.sync(dir.get(), nullptr), -KIV_ERR_NOT_FOUND);
+}
+
+CO_TEST(LocalBackEnd, RemovingATreeEntersNoLink) {
+  const TempDir folder;
+  fs::create_directories(folder / "tree/a/b");
+  fs::create_directories(folder / "kept");
+  WriteFile(folder / "tree/a/b/file", "");
+  WriteFile(folder / "kept/file", "kept");
+  fs::create_directory_symlink(folder / "kept", folder / "tree/a/link");
+  fs::create_directory_symlink(folder / "kept", folder / "link");
+  const Dir dir = OpenDir(folder.Path());
+
+  for (const std::string& name :
+       std::vector<std::string>{"link", "link/", "link/.", "tree/a/link/..", folder / "link"})
+    EXPECT_LT(dir->ops.rmdir(dir.get(), name, 1, nullptr), 0) << name;
+  EXPECT_EQ(dir->ops.rmdir(dir.get(), "tree", 0, nullptr), -KIV_ERR_NOT_EMPTY);
+  EXPECT_EQ(dir->ops.rmdir(dir.get(), "tree/", 1, nullptr), 0);
+  EXPECT_FALSE(fs::exists(folder / "tree"));
+  EXPECT_TRUE(fs::exists(folder / "kept/file"));
+}
+
+CO_TEST(LocalBackEnd, ReadersGoOnBesideOneWriterAndTheExclusiveHolderIsAlone) {
+  const TempDir folder;
+  const Dir dir = OpenDir(folder.Path());
+  const File files[] = {Open(dir, "a", kCreate), Open(dir, "a", kCreate), Open(dir, "a", kCreate)};
+  constexpr int kLocked = -KIV_ERR_LOCKED;
+  const struct {
+    int who;
+    ar_lock_kind kind;
+    int result;
+  } steps[] = {
+      {0, AR_LOCK_READ, 0},
+      {1, AR_LOCK_READ, 0},
+      {2, AR_LOCK_EXCLUSIVE, kLocked},  // It keeps nothing.
+      {1, AR_LOCK_NONE, 0},
+      {1, AR_LOCK_WRITE, 0},
+      {1, AR_LOCK_EXCLUSIVE, kLocked},  // It stays the writer.
+      {2, AR_LOCK_WRITE, kLocked},
+      {0, AR_LOCK_NONE, 0},
+      {1, AR_LOCK_EXCLUSIVE, 0},
+      {0, AR_LOCK_READ, kLocked},
+      {1, AR_LOCK_WRITE, 0},
+      {0, AR_LOCK_READ, 0},
+      {2, AR_LOCK_WRITE, kLocked},
+      {1, AR_LOCK_NONE, 0},
+      {2, AR_LOCK_WRITE, 0},
+  };
+  for (const auto& step : steps)
+    EXPECT_EQ(Lock(files[step.who], step.kind), step.result) << &step - steps;
+}
+
+bool IsCached(const File& file) {
+  void* page = mmap(nullptr, 1, PROT_READ, MAP_SHARED,
+                    kiv_co_file_fd(ar_io_file_local_get_file(file.get())), 0);
+  unsigned char state = 0;
+  EXPECT_EQ(mincore(page, 1, &state), 0);
+  munmap(page, 1);
+  return (state & 1) != 0;
+}
+
+CO_TEST(LocalBackEnd, OnAShareTheOpeningLocksAndDropsCachedPages) {
+  const TempDir folder;
+  struct statfs volume;
+  ASSERT_EQ(statfs(folder.Path().c_str(), &volume), 0);
+  const PretendedShare share(folder.Path());
+  const Dir dir = OpenDir(folder.Path());
+  EXPECT_EQ(dir->features, 0x605u);
+
+  File writer = Open(dir, "a", kCreate);
+  EXPECT_EQ(writer->ops.pwrite(writer.get(), 0, "x", 1, 0, nullptr), 1);
+  Open(dir, "a", kCreate, -KIV_ERR_LOCKED);
+  Open(dir, "a", KIV_O_RDONLY, -KIV_ERR_LOCKED);
+  writer.reset();
+
+  const File reader = Open(dir, "a", KIV_O_RDONLY);
+  EXPECT_TRUE(volume.f_type == TMPFS_MAGIC || !IsCached(reader));
+  EXPECT_EQ(Lock(Open(dir, "a", KIV_O_RDONLY), AR_LOCK_EXCLUSIVE), 0);
+  Open(dir, "a", kCreate, -KIV_ERR_LOCKED);
+}
+
+CO_TEST(LocalBackEnd, ATokenIsReleasedOnceWithItsLastHandle) {
+  const TempDir folder;
+  int releases = 0;
+  const ar_io_token token = {.context = &releases,
+                             .retry = [](void*, void*) { return 7; },
+                             .release = [](void* count) { ++*static_cast<int*>(count); }};
+  ar_io_dir* sub = nullptr;
+  EXPECT_EQ(ar_io_open_local_dir(folder / "none", &token, &sub, nullptr), -KIV_ERR_NOT_FOUND);
+  EXPECT_EQ(releases, 1);
+
+  Dir dir = OpenDir(folder.Path(), &token);
+  ASSERT_EQ(dir->ops.open_dir(dir.get(), "sub", &sub, nullptr), 0);
+  dir.reset();
+  EXPECT_EQ(releases, 1);
+  EXPECT_EQ(ar_io_dir_local_retry(sub, nullptr), 7);
+  ar_io_dir_put(sub);
+  EXPECT_EQ(releases, 2);
+}
+
+CO_TEST(LocalBackEnd, AFailureOfTheProgramsOwnCloseIsReported) {
+  const TempDir folder;
+  ar_safe_posix_init({.close = [](int descriptor) {
+    EXPECT_EQ(kiv_co_file_close_fd(descriptor), KIV_OK);
+    return kiv_sys_result::failure(EDQUOT);
+  }});
+  ar_io_file* file = Open(OpenDir(folder.Path()), "a", kCreate).release();
+  EXPECT_EQ(file->ops.close(file, nullptr), -KIV_ERR_NO_SPACE);
+  ar_safe_posix_init({});
+}
+
+TEST(LocalBackEnd, SplitsAndJoinsPaths) {
+  std::string_view cases[][3] = {{"/a/b", "/a", "b"}, {"/a", "/", "a"}, {"a/", "a", ""}};
+  for (auto [path, folder, name] : cases) {
+    EXPECT_EQ(ar_io_append_local_path(folder, name), name.empty() ? folder : path);
+    EXPECT_EQ(ar_io_get_dir_path(&path), folder);
+    EXPECT_EQ(path, name);
+  }
+  std::string_view bare = "a";
+  EXPECT_EQ(ar_io_get_dir_path(&bare), ".");
+  EXPECT_EQ(bare, "a");
+}
+
+}  // namespace
