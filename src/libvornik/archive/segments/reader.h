@@ -55,6 +55,7 @@ TRELVIK_EXPORT int ar_segment_read(ar_read_job* job);
 // Does it at once if the payload is cached, and else starts a coroutine for it. Never waits.
 void ar_segment_read_async(ar_read_job* job);
 
-// Reads and decodes a segment from the storage, whatever the page cache holds of it.
+// Decodes a segment from its pages, whatever payload is cached, and caches nothing of it. After
+// `ar_io_forget_pages` the pages come from the storage.
 TRELVIK_EXPORT int ar_segment_read_raw(archive* ar, uint64_t segment_id, const segment_info& info,
                                        ar_payload_ref* payload);

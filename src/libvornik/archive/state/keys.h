@@ -14,6 +14,9 @@
 #include "libvornik/encryption.h"
 #include "platform/export.h"
 
+// Encrypts the maps, and is the one that passwords open.
+inline constexpr uint32_t AR_FIRST_KEY = 1;
+
 // A data key with the engine that it belongs to. Any thread may use it.
 class ar_data_key {
  public:
@@ -21,6 +24,7 @@ class ar_data_key {
   ar_data_key(uint32_t ar_id, const ar_encr_engine& engine, ar_encr_key* key)
       : ar_id_(ar_id), engine_(engine), key_(key, engine.free_key) {}
 
+  const ar_encr_engine& engine() const { return engine_; }
   const ar_encr_key* get() const { return key_.get(); }
   uint32_t overhead() const { return engine_.get_overhead(key_.get()); }
   int encrypt(void* to, const void* from, uint32_t size) const {
@@ -83,9 +87,13 @@ class ar_keys {
   void hold_password(const char* password, std::vector<uint8_t> wrapped_key);
   void hold_private_key(ar_named_pkey key);
 
-  // Both on a worker.
+  // These need an engine. The two that unwrap do it on a worker.
+  int generate(uint8_t alg, ar_key_ref* key) const;
   int unwrap(const std::vector<uint8_t>& record, const char* password, ar_key_ref* key) const;
   int unwrap(const std::vector<uint8_t>& record, const ar_named_pkey& pkey, ar_key_ref* key) const;
+
+  // Two rotations side by side would store two keys under one number.
+  kiv_co_mutex rotation_mutex;
 
  private:
   struct pending_password {
@@ -108,6 +116,9 @@ class ar_keys {
   std::unique_ptr<pending_password> pending_;  // At most one of these two is held.
   ar_named_pkey private_key_;
 };
+
+// Logs that `action` has failed for want of an engine, and gives AR_ERR_INVALID_PARAMS.
+int ar_refuse_without_engine(archive* ar, const char* action);
 
 // The key of that number: AR_ERR_PASSWORD_REQUIRED if nothing that was given opens it,
 // AR_ERR_INVALID_PARAMS if no engine could, AR_ERR_CORRUPTED if the archive has no such key.
