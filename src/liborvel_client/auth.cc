@@ -8,7 +8,7 @@
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
-#include "liborvel_client/identity/renewal.h"
+#include "liborvel_client/connect/renewal.h"
 #include "liborvel_client/records/client_record.h"
 
 namespace {

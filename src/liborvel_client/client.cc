@@ -9,9 +9,10 @@
 #include "libkiv_io/process.h"
 #include "libkiv_io/system.h"
 #include "libkiv_io/tls.h"
-#include "liborvel_client/identity/renewal.h"
+#include "liborvel_client/connect/establish.h"
+#include "liborvel_client/connect/renewal.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/v1/pool.h"
+#include "liborvel_client/v1/protocol.h"
 
 namespace {
 
@@ -30,6 +31,10 @@ void apply_forced_protocol(orvel_client& client) {
   if (force_v1) client.allowed_protos = 0;
 }
 
+std::unique_ptr<orvel_protocol> make_protocol(orvel_client& client, const orvel_srv_info&) {
+  return orvel_v1_make_protocol(client);
+}
+
 }  // namespace
 
 orvel_client* orvel_client_alloc() {
@@ -39,7 +44,7 @@ orvel_client* orvel_client_alloc() {
   client->client_id = msr_random_id();
   client->unconfirmed_queue_size = default_unconfirmed_queue_size();
   kiv_context_set_id(*client->session.ctx, kiv_format("cl#%u", client->session.did));
-  client->lock_renewer.start();
+  client->make_protocol = make_protocol;
   apply_forced_protocol(*client);
   return client;
 }
@@ -53,8 +58,8 @@ orvel_client* orvel_client_get(orvel_client* client) {
 int orvel_client_put(orvel_client* client) {
   if (!client || --client->references > 0) return 0;
   KIV_ASSERT(client->open_files == 0);
-  client->lock_renewer.stop();
   msr_session_abort(client->session);
+  if (client->protocol) client->protocol->stop();
   msr_session_fini(client->session);
   client->credential = {};
   orvel_client_renew_destroy(*client);
@@ -111,19 +116,6 @@ void orvel_client_set_unconfirmed_queue_size(orvel_client* client, uint64_t byte
 
 void orvel_client_set_tracer(orvel_client* client, void* tracer) {
   client->session.tracer = tracer;
-}
-
-bool orvel_client_is_configured(const orvel_client& client) {
-  return !client.session.host.empty() && client.ident &&
-         (client.credential.certificate || client.credential.token);
-}
-
-bool orvel_client_is_jwt(const orvel_client* client) {
-  return client->credential.token.has_value();
-}
-
-bool orvel_client_is_web(const orvel_client* client) {
-  return !orvel_client_is_jwt(client) && (client->account.is_web || client->zeph_peer);
 }
 
 const std::string& orvel_client_get_homedir_url(const orvel_client* client) {

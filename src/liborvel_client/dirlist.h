@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <string>
 
 #include "liborvel_client/file_info.h"
@@ -33,7 +34,9 @@ struct orvel_dirlist {
   std::string name;
   orvel_file_info info;
 
-  std::deque<orvel_dirlist_entry> entries_left;  // The library's.
+  // The library's: what has been fetched and, if the gateway lists page by page, how to get more.
+  std::deque<orvel_dirlist_entry> entries_left;
+  std::function<int(std::deque<orvel_dirlist_entry>&)> next_page;
 };
 
 // Lists `path`, as fits the kind of account (paths.h). -30 if it does not begin with '/'.

@@ -2,6 +2,7 @@
 
 #include "libkiv_io/log.h"
 #include "liborvel_client/client.h"
+#include "liborvel_client/records/path_rules.h"
 #include "liborvel_client/v1/names.h"
 
 namespace {

@@ -1,29 +1,21 @@
 #include "liborvel_client/proxy_file.h"
 
 #include <memory>
-#include <utility>
 
 #include "libkiv_io/bug.h"
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 #include "liborvel_client/v1/metadata.h"
 
 namespace {
 
 constexpr uint32_t kConnectMs = 40000;
 
-// The gateway's capabilities must be known.
-int make_handle(orvel_client& client, const std::string& path, int lock_level,
-                std::unique_ptr<orvel_file>& file) {
-  v1_file_name name{.name = path};
-  if (const int error = orvel_client_is_jwt(&client) ? 0 : orvel_get_web_path(client, path, name))
-    return error;
-  file = std::make_unique<orvel_file>(client, std::move(name), "proxy-" + client.account.url + path,
-                                      /*for_writing=*/true);
-  file->is_proxy = true;
-  file->lock.level = file->lock.wanted_level = lock_level;
-  return 0;
+// Only version 1 makes proxy handles.
+v1_file& as_proxy(orvel_file* file) {
+  KIV_ASSERT(file->is_proxy);
+  return static_cast<v1_file&>(*file);
 }
 
 }  // namespace
@@ -32,10 +24,10 @@ int orvel_proxy_open(orvel_client* client, orvel_file** file, const std::string&
                      int lock_level) {
   if (const int error = orvel_client_wait_connected(client)) return error;
   std::unique_ptr<orvel_file> handle;
-  if (const int error = make_handle(*client, path, static_cast<uint8_t>(lock_level), handle))
+  if (const int error =
+          client->protocol->open_proxy(path, flags, static_cast<uint8_t>(lock_level), handle))
     return error;
-  if (const int error = orvel_file_lock_and_stat(*handle, flags)) return error;
-  *file = orvel_file_init_io(std::move(handle));
+  *file = handle.release();
   return 0;
 }
 
@@ -45,33 +37,27 @@ int orvel_proxy_open_lock(orvel_client* client, orvel_file** file, const std::st
           orvel_attempt(kConnectMs, [&] { return orvel_client_wait_connected(client); }))
     return error;
   std::unique_ptr<orvel_file> handle;
-  if (const int error = make_handle(*client, path, kOrvelLockExclusive, handle)) return error;
-  handle->lock.id = lock_id;
-  *file = orvel_file_init_io(std::move(handle));
+  if (const int error = client->protocol->open_proxy_over_lock(path, lock_id, handle)) return error;
+  *file = handle.release();
   return 0;
 }
 
 uint64_t orvel_proxy_get_lock_id(const orvel_file* file) {
-  KIV_ASSERT(file->is_proxy);
-  return file->lock.id;
+  return as_proxy(const_cast<orvel_file*>(file)).lock.id;
 }
 
 int orvel_proxy_change_lock_level(orvel_file* file, int level) {
-  v1_lock& lock = file->lock;
-  KIV_ASSERT(file->is_proxy && !lock.is_changing);
+  v1_lock& lock = as_proxy(file).lock;
+  KIV_ASSERT(!lock.is_changing);
   lock.is_changing = true;
   lock.wanted_level = level;
-  const int result = orvel_lock_renew(*file);
+  const int result = orvel_lock_renew(as_proxy(file));
   lock.is_changing = false;
   return result;
 }
 
-int orvel_proxy_lock_release(orvel_file* file) {
-  KIV_ASSERT(file->is_proxy);
-  return orvel_lock_release(*file);
-}
+int orvel_proxy_lock_release(orvel_file* file) { return orvel_lock_release(as_proxy(file)); }
 
 int orvel_file_renounce_ownership(orvel_file* file) {
-  KIV_ASSERT(file->is_proxy);
-  return orvel_v1_renounce_ownership(*file);
+  return orvel_v1_renounce_ownership(as_proxy(file));
 }

@@ -54,7 +54,7 @@ const char* find_mismatch(const orvel_client& client, const orvel_srv_caps& caps
                : "the server requires the use of protocol v2";
   }
   if (!(client.allowed_protos & kOrvelProtoV1)) return "the server does not support protocol v2";
-  if (client.caps_known && caps.posix_rename && !client.caps.posix_rename) {
+  if (client.protocol && caps.posix_rename && !client.caps.posix_rename) {
     return "the server claims .posix_rename, but it is unset now";
   }
   return nullptr;
@@ -152,6 +152,7 @@ int orvel_connect_attempt::start_tls(kiv_co_file& tls) {
 
 int orvel_connect_attempt::communicate_handshake(msr_conn& conn) {
   const orvel_handshake_req request = make_handshake(client_, conn);
+  session_id_ = request.session_id;
   server_.token_was_sent = request.flags.has_token;
   const int send_error = orvel_onwire_v1req_send_handshake(conn, request);
   if (send_error && send_error != -KIV_ERR_NET_ABORT) return send_error;

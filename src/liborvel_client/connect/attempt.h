@@ -5,8 +5,8 @@
 
 #include "libkiv_io/netaddr.h"
 #include "libkiv_io/waits.h"
+#include "liborvel_client/connect/handshake.h"
 #include "liborvel_client/session/connection.h"
-#include "liborvel_client/v1/handshake.h"
 
 struct orvel_client;
 
@@ -29,6 +29,8 @@ class orvel_connect_attempt {
   int result() const { return result_; }
   const kiv_netaddr& address() const { return address_; }
   const orvel_srv_info& server() const { return server_; }
+  // The session that the handshake has asked for.
+  const msr_id& session_id() const { return session_id_; }
   std::unique_ptr<msr_conn> take_connection() { return std::move(conn_); }
 
   // Another attempt has won: the failure of this one is not worth a log line.
@@ -52,5 +54,6 @@ class orvel_connect_attempt {
   bool quiet_ = false;
   int result_ = 0;
   std::unique_ptr<msr_conn> conn_;
+  msr_id session_id_{};
   orvel_srv_info server_;
 };

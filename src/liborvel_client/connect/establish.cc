@@ -1,20 +1,21 @@
 #include "liborvel_client/connect/establish.h"
 
 #include <algorithm>
+#include <array>
 #include <list>
 #include <mutex>
 #include <span>
 #include <string>
 #include <utility>
 
+#include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
 #include "liborvel_client/connect/attempt.h"
+#include "liborvel_client/connect/renewal.h"
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/connect/server_check.h"
-#include "liborvel_client/identity/renewal.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/v1/pool.h"
 
 namespace {
 
@@ -24,6 +25,10 @@ constexpr size_t kParallelAttempts = 2;
 constexpr uint64_t kMaxOutageMs = 30000;
 constexpr uint64_t kMaxZephOutageMs = 6000;
 
+// The time for one connect attempt, by the number of rounds that have failed.
+constexpr std::array<uint32_t, 4> kCommTimeoutsNormalMs = {2000, 4000, 6000, 10000};
+constexpr std::array<uint32_t, 4> kCommTimeoutsZephPeersMs = {200, 400, 600, 1000};
+
 using attempt_list = std::list<orvel_connect_attempt>;
 
 // Forgets the address, and lets no present connection or attempt serve another request.
@@ -31,15 +36,16 @@ void kill_all_connections(orvel_client& client) {
   kiv_co_log(KIV_LOG_WARNING, "kill_all_connections");
   client.route.address = {};
   orvel_connect_attempt::kill_all(client);
-  v1_pool_kill(client.session);
+  if (client.protocol) client.protocol->kill_connections();
 }
 
-void adopt_capabilities(orvel_client& client, const orvel_srv_caps& caps) {
+void choose_protocol(orvel_client& client, const orvel_srv_info& server) {
+  const orvel_srv_caps& caps = server.caps;
   client.caps = caps;
   client.caps.dirlistex = caps.dirlistex || orvel_client_is_jwt(&client);
-  client.caps_known = true;
-  client.allowed_protos = kOrvelProtoV1;
-  client.ask_for_v2 = false;
+  client.allowed_protos = caps.proto_v2 ? kOrvelProtoV2 : kOrvelProtoV1;
+  client.ask_for_v2 = caps.proto_v2;
+  client.protocol = client.make_protocol(client, server);
 }
 
 void log_connection(const orvel_client& client, const msr_conn& conn, const orvel_ident& server) {
@@ -64,8 +70,12 @@ int orvel_use_connection(orvel_client& client, orvel_connect_attempt& winner) {
   if (client.session.closing) return -KIV_ERR_CANCELED;
   client.route.address = winner.address();
   client.route.outage.reset();
-  if (!client.caps_known) adopt_capabilities(client, winner.server().caps);
-  const msr_conn& conn = v1_pool_add(client.session, winner.take_connection());
+  if (!client.protocol) choose_protocol(client, winner.server());
+  std::unique_ptr<msr_conn> owner = winner.take_connection();
+  const msr_conn& conn = *owner;
+  if (const int error =
+          client.protocol->add_connection(std::move(owner), winner.session_id(), winner.server()))
+    return error;
   log_connection(client, conn, winner.server().ident);
   return 0;
 }
@@ -135,7 +145,10 @@ int renew_after(orvel_client& client, int error, unsigned generation) {
   kill_all_connections(client);
   if (!client.renewal.renew || !is_retryable_connect_error(client, error)) return error;
   const int result = orvel_client_renew_auth(client, -error, generation);
-  if (result == 0) return error;
+  if (result == 0) {
+    if (client.protocol) client.protocol->credential_renewed();
+    return error;
+  }
   // Retrying would ask the callback that has just given up again and again, until the deadline.
   const bool would_be_retried =
       is_retryable_error(client, result) || is_retryable_connect_error(client, result);
@@ -203,6 +216,33 @@ int orvel_connection_pool_grow(orvel_client& client, uint32_t timeout_ms) {
   if (!route.address.empty()) return 0;
   if (const int error = get_ready(client)) return error;
   return orvel_connection_create_first(client, timeout_ms);
+}
+
+uint32_t orvel_connect_timeout_ms(const orvel_client& client, int round) {
+  const auto& timeouts = client.zeph_peer ? kCommTimeoutsZephPeersMs : kCommTimeoutsNormalMs;
+  return timeouts[std::min<size_t>(round, timeouts.size()) - 1];
+}
+
+int orvel_connect_with_retries(orvel_client& client, const std::function<int(uint32_t)>& connect) {
+  int earlier_error = -KIV_ERR_TIMEOUT;
+  return orvel_retry([&](int round) { return connect(orvel_connect_timeout_ms(client, round)); },
+                     [&](int round, int error) {
+                       if (kiv_co_ctx_is_canceled())
+                         return error == -KIV_ERR_TIMEOUT ? earlier_error : error;
+                       if (!is_retryable_connect_error(client, error)) return error;
+                       earlier_error = error;
+                       if (error == -KIV_ERR_TIMEOUT) return 0;
+                       return orvel_sleep_before_retry(client, round, error) == 0 ? 0 : error;
+                     });
+}
+
+int orvel_srv_caps_wait_avail(orvel_client& client) {
+  KIV_ASSERT(orvel_client_is_configured(client) && !client.session.closing);
+  if (client.protocol) return 0;
+  return orvel_connect_with_retries(client, [&](uint32_t timeout_ms) {
+    if (const int error = kiv_co_ctx_state().to_err()) return error;
+    return client.protocol ? 0 : orvel_connection_pool_grow(client, timeout_ms);
+  });
 }
 
 void order_netaddrs(std::vector<kiv_netaddr>& addresses, uint32_t seed) {

@@ -75,13 +75,20 @@ int orvel_wait_to_retry(const orvel_client& client, int attempt, int error) {
   return orvel_sleep_before_retry(client, attempt, error);
 }
 
+int orvel_retry(const std::function<int(int number)>& attempt,
+                const std::function<int(int number, int error)>& wait_to_retry) {
+  for (int number = 1;; ++number) {
+    const int result = attempt(number);
+    if (result >= 0) return result;
+    if (const int error = wait_to_retry(number, result)) return error;
+  }
+}
+
 int orvel_with_retries(const orvel_client& client, uint32_t attempt_ms,
                        const std::function<int()>& attempt) {
-  for (int number = 1;; ++number) {
-    const int result = orvel_attempt(attempt_ms, attempt);
-    if (result >= 0) return result;
-    if (const int error = orvel_wait_to_retry(client, number, result)) return error;
-  }
+  return orvel_retry(
+      [&](int) { return orvel_attempt(attempt_ms, attempt); },
+      [&](int number, int error) { return orvel_wait_to_retry(client, number, error); });
 }
 
 int orvel_attempt(uint32_t attempt_ms, const std::function<int()>& attempt) {

@@ -44,6 +44,12 @@ int orvel_sleep_before_retry(const orvel_client& client, int attempt, int error)
 // out of its own time has waited long enough.
 int orvel_wait_to_retry(const orvel_client& client, int attempt, int error);
 
+// The one retry loop. Runs `attempt`, which is given its number (from 1), until it returns no
+// error. After each failure `wait_to_retry` returns 0 when it is time for the next, or what to give
+// up with.
+int orvel_retry(const std::function<int(int number)>& attempt,
+                const std::function<int(int number, int error)>& wait_to_retry);
+
 // Runs `attempt`, each time under a deadline of `attempt_ms`, until it succeeds or is given up.
 int orvel_with_retries(const orvel_client& client, uint32_t attempt_ms,
                        const std::function<int()>& attempt);

@@ -15,10 +15,9 @@
 #include "liborvel_client/client.h"
 #include "liborvel_client/identity/secret_text.h"
 #include "liborvel_client/identity/subject.h"
+#include "liborvel_client/records/protocol.h"
 #include "liborvel_client/session/session.h"
 #include "liborvel_client/utils.h"
-#include "liborvel_client/v1/handshake.h"
-#include "liborvel_client/v1/lock_renewer.h"
 
 struct orvel_proxy {
   std::string address;      // "host[:port]"
@@ -89,12 +88,18 @@ struct orvel_client : poisoned_when_freed {
   orvel_renewal renewal;
 
   orvel_route route;
-  bool caps_known = false;  // From the first connection on, `caps` stays as it is.
+
+  // The first connection sets both, for good.
   orvel_srv_caps caps{.dirlistex = true};
+  std::unique_ptr<orvel_protocol> protocol;
+  // How it gets the second, since the versions lie above the code that connects.
+  std::unique_ptr<orvel_protocol> (*make_protocol)(orvel_client&, const orvel_srv_info&) = nullptr;
 
   unsigned open_files = 0;
-  v1_lock_renewer lock_renewer{session.ctx.get()};
 };
 
 // Whether host, credential and identity are set.
 bool orvel_client_is_configured(const orvel_client& client);
+
+// Logs `text` and returns -38.
+int orvel_report_unsupported(const orvel_client& client, const char* text);

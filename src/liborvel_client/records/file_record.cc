@@ -12,22 +12,22 @@ unsigned files_made = 0;
 
 }  // namespace
 
-orvel_file::orvel_file(orvel_client& its_client, v1_file_name its_name, std::string url,
-                       bool for_writing)
+orvel_file::orvel_file(orvel_client& its_client, std::string url, bool for_writing)
     : client(its_client),
-      name(std::move(its_name)),
       path(std::move(url)),
       writable(for_writing),
       log_tag(kiv_format("cl#%u.f#%u", client.session.did, ++files_made)) {
-  lock.level = lock.wanted_level = writable ? kOrvelLockWrite : kOrvelLockRead;
   ++client.open_files;
   kiv_co_log(KIV_LOG_DEBUG, "%s: orvel_file is %p", tag(), this);
 }
 
 orvel_file::~orvel_file() { --client.open_files; }
 
-orvel_file* orvel_file_init_io(std::unique_ptr<orvel_file> file) {
-  file->append_offset = file->info.size;
-  if (file->writable) file->appender = std::make_unique<v1_appender>(*file);
-  return file.release();
+int get_iov_size(std::span<const iovec> pieces) {
+  size_t size = 0;
+  for (const iovec& piece : pieces) {
+    if (piece.iov_len > INT32_MAX - size) return -KIV_ERR_INVALID_PARAMS;
+    size += piece.iov_len;
+  }
+  return static_cast<int>(size);
 }

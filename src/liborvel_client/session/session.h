@@ -35,7 +35,7 @@ struct msr_session {
   unsigned nr_connecting = 0;  // Connections that are still being made.
   kiv_co_waitqueue conns_wq;   // Woken whenever any of the above changes.
 
-  cd_list v1_reqs;  // Of msr_req.
+  cd_list v1_reqs;  // The requests of version 1 that are in no batch.
 
   uint64_t bytes_sent = 0;
   uint64_t bytes_received = 0;

@@ -5,7 +5,7 @@
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/errors.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 #include "liborvel_client/v1/samples.h"
 
 namespace {
@@ -14,7 +14,7 @@ constexpr uint32_t kAcknowledgementMs = 300000;
 
 }  // namespace
 
-int begin_append_file(orvel_file& file, v1req& req, orvel_onwire_v1resp_append& terms) {
+int begin_append_file(v1_file& file, v1req& req, orvel_onwire_v1resp_append& terms) {
   v1req_log(req, KIV_LOG_INFO, "append = {%s.lock_id = %#jx}, orvel_client = %u",
             v1_name_for_detailed_log(file.name).c_str(), file.lock.id, file.client.session.did);
   const orvel_onwire_v1req_append request{.file = file.name, .lock_id = file.lock.id};
@@ -61,7 +61,7 @@ bool is_append_restartable(const v1req& req, int error) {
   return true;
 }
 
-int communicate_truncate(orvel_file& file) {
+int communicate_truncate(v1_file& file) {
   const v1req_ptr req = v1req_alloc(file.client, file.log_tag);
   v1req_log(*req, KIV_LOG_INFO, "truncate = {%s, .lock_id = %#jx}, orvel_client = %u",
             v1_name_for_log(file.name).c_str(), file.lock.id, file.client.session.did);

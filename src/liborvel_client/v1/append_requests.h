@@ -3,11 +3,11 @@
 
 #include "liborvel_client/v1/request.h"
 
-struct orvel_file;
+struct v1_file;
 
 // Begins an append: after 0 the samples come next. Sample sizes are cut to what a header can hold;
 // a size of 0 is -6.
-int begin_append_file(orvel_file& file, v1req& req, orvel_onwire_v1resp_append& terms);
+int begin_append_file(v1_file& file, v1req& req, orvel_onwire_v1resp_append& terms);
 
 // Waits for the acknowledgement of a last sample. After 0 the whole file is on the gateway's disk.
 int orvel_file_get_ack(v1req& req);
@@ -16,4 +16,4 @@ int orvel_file_get_ack(v1req& req);
 bool is_append_restartable(const v1req& req, int error);
 
 // One attempt to cut the file to length zero.
-int communicate_truncate(orvel_file& file);
+int communicate_truncate(v1_file& file);

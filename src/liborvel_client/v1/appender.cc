@@ -8,8 +8,8 @@
 #include "liborvel_client/errors.h"
 #include "liborvel_client/memory/budget.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
 #include "liborvel_client/v1/append_requests.h"
+#include "liborvel_client/v1/file.h"
 #include "liborvel_client/v1/samples.h"
 
 namespace {
@@ -87,7 +87,7 @@ int resend_sample(v1req& req, uint64_t position, uint32_t size, const v1_payload
 
 }  // namespace
 
-v1_appender::v1_appender(orvel_file& file)
+v1_appender::v1_appender(v1_file& file)
     : file_(file), context_(kiv_context_alloc(file.client.session.ctx.get())) {
   const auto notify = [this](const char* event, kiv_co_waitqueue& queue) {
     kiv_co_log(KIV_LOG_DEBUG, "%s: orvel_file %p ('%s') %s: have %u bytes in u_tx", file_.tag(),
@@ -117,14 +117,10 @@ v1_appender::~v1_appender() {
 
 int v1_appender::append(std::span<const iovec> pieces) {
   if (error_) return report_error();
-  size_t size = 0;
-  for (const iovec& piece : pieces) {
-    if (piece.iov_len > INT32_MAX - size) return -KIV_ERR_INVALID_PARAMS;
-    size += piece.iov_len;
-  }
-  if (size == 0) return 0;
+  const int size = get_iov_size(pieces);
+  if (size <= 0) return size;
   if (const int error = orvel_u_tx_write(pieces, size)) {
-    kiv_co_log(KIV_LOG_ERROR, "%s: orvel_u_tx_write(%zu) failed: %d %s", file_.tag(), size, error,
+    kiv_co_log(KIV_LOG_ERROR, "%s: orvel_u_tx_write(%d) failed: %d %s", file_.tag(), size, error,
                kiv_strerror(error));
     kiv_co_log(KIV_LOG_ERROR, "%s: orvel_file_append: orvel_u_tx_write failed %d", file_.tag(),
                error);
@@ -133,7 +129,7 @@ int v1_appender::append(std::span<const iovec> pieces) {
   }
   accepted_ += size;
   file_.append_offset += size;
-  return static_cast<int>(size);
+  return size;
 }
 
 int v1_appender::orvel_u_tx_write(std::span<const iovec> pieces, uint32_t size) {

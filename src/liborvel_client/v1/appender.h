@@ -9,7 +9,7 @@
 #include "libkiv_io/waits.h"
 #include "liborvel_client/v1/request.h"
 
-struct orvel_file;
+struct v1_file;
 
 // The writing side of an open file: a coroutine that streams what was appended to the gateway, and
 // keeps every byte until the gateway has acknowledged it.
@@ -25,7 +25,7 @@ struct orvel_file;
 // The first failure is final, and every later call returns it.
 class v1_appender {
  public:
-  explicit v1_appender(orvel_file& file);
+  explicit v1_appender(v1_file& file);
   // Stops the coroutine, and drops what has not been acknowledged.
   ~v1_appender();
 
@@ -67,7 +67,7 @@ class v1_appender {
   void mark_failed(int error);
   void clear_u_tx();
 
-  orvel_file& file_;
+  v1_file& file_;
   bufqueue u_tx_;
   bufqueue unconfirmed_;
   int error_ = 0;

@@ -5,6 +5,7 @@
 
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
+#include "liborvel_client/records/path_rules.h"
 #include "liborvel_client/v1/metadata.h"
 #include "liborvel_client/v1/request.h"
 
@@ -27,12 +28,16 @@ int communicate_list_files(orvel_client& client, const std::string& prefix, v1_e
     return v1req_log_failure(*req, texts.receive, v1req_set_err(*req, -KIV_ERR_PROTOCOL));
 
   v1_entries received;
-  while (received.size() < answer.count) {
+  for (uint64_t size = 0; received.size() < answer.count;) {
     orvel_onwire_v1resp_dirlist_entry entry{.fn_id = answer.fn_id};
     if (const int error = v1req_get_fields(*req, entry))
       return v1req_log_failure(*req, texts.receive, error);
     received.push_back({std::move(entry.name),
                         v1_file_info(entry.type, entry.mtime_us, entry.size, entry.ondisk_size)});
+    size += orvel_listed_size(received.back());
+    if (size > kOrvelMaxListingSize)
+      return v1req_log_failure(*req, "the listing is too long",
+                               v1req_set_err(*req, -KIV_ERR_PROTOCOL));
   }
   v1req_log(*req, KIV_LOG_INFO, "resp = {%u files}", answer.count);
   entries = std::move(received);

@@ -4,14 +4,14 @@
 
 #include "libkiv_io/bug.h"
 #include "liborvel_client/connect/retry.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 
 namespace {
 
 constexpr uint64_t kPeriodMs = 30000;  // Half the gateway's lease.
 constexpr uint32_t kRenewalMs = 30000;
 
-uint64_t due_time(const orvel_file* file) { return file->lock.due_ms; }
+uint64_t due_time(const v1_file* file) { return file->lock.due_ms; }
 
 }  // namespace
 
@@ -27,12 +27,12 @@ void v1_lock_renewer::stop() {
   kiv_co_join(coroutine_);
 }
 
-void v1_lock_renewer::note_renewed(orvel_file& file) {
+void v1_lock_renewer::note_renewed(v1_file& file) {
   file.lock.due_ms = get_abs_time_fast_ms() + kPeriodMs;
   add(file);
 }
 
-void v1_lock_renewer::add(orvel_file& file) {
+void v1_lock_renewer::add(v1_file& file) {
   if (file.is_closing) return;
   v1_lock& lock = file.lock;
   if (lock.wanted_level != lock.level) lock.due_ms = std::min(lock.due_ms, get_abs_time_fast_ms());
@@ -40,9 +40,9 @@ void v1_lock_renewer::add(orvel_file& file) {
   kiv_co_waitqueue_wakeup_all(changed_);
 }
 
-void v1_lock_renewer::remove(orvel_file& file) { std::erase(files_, &file); }
+void v1_lock_renewer::remove(v1_file& file) { std::erase(files_, &file); }
 
-void v1_lock_renewer::forget(orvel_file& file) {
+void v1_lock_renewer::forget(v1_file& file) {
   remove(file);
   if (wait_while_renewing(file).ok()) return;
   // The caller is out of time, and the file is about to be freed.
@@ -50,7 +50,7 @@ void v1_lock_renewer::forget(orvel_file& file) {
   while (file.lock.renewal) kiv_co_waitqueue_wait(file.lock.renewal_ended);
 }
 
-kiv_sys_result v1_lock_renewer::wait_while_renewing(orvel_file& file) {
+kiv_sys_result v1_lock_renewer::wait_while_renewing(v1_file& file) {
   kiv_sys_result result;
   while (result.ok() && file.lock.renewal)
     result = kiv_co_io_wait_cancelable_wq(file.lock.renewal_ended);
@@ -63,7 +63,7 @@ int v1_lock_renewer::renew_lock_periodically() {
       kiv_co_waitqueue_wait(changed_);
       continue;
     }
-    orvel_file& next = *std::ranges::min(files_, {}, due_time);
+    v1_file& next = *std::ranges::min(files_, {}, due_time);
     if (const uint64_t remaining_ms = get_elapsed_time(next.lock.due_ms, get_abs_time_fast_ms())) {
       (void)kiv_co_io_wait_wq(changed_, remaining_ms);
     } else {
@@ -73,7 +73,7 @@ int v1_lock_renewer::renew_lock_periodically() {
   return 0;
 }
 
-void v1_lock_renewer::renew_lock(orvel_file& file) {
+void v1_lock_renewer::renew_lock(v1_file& file) {
   v1_lock& lock = file.lock;
   lock.renewal = kiv_context_alloc(context_);
   const kiv_co_ctx_scope scope(lock.renewal.get());

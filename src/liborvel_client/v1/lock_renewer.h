@@ -4,7 +4,7 @@
 
 #include "libkiv_io/waits.h"
 
-struct orvel_file;
+struct v1_file;
 
 // The coroutine that keeps the locks of a client's files alive, one at a time: each 30 seconds
 // after the gateway last confirmed it, or at once if its level is to be lowered. A lock that the
@@ -19,24 +19,24 @@ class v1_lock_renewer {
   void stop();
 
   // The gateway has just confirmed the file's lock: takes it on for the next renewal.
-  void note_renewed(orvel_file& file);
+  void note_renewed(v1_file& file);
 
   // Takes the file on without moving the time of its renewal, or lets go of it.
-  void add(orvel_file& file);
-  void remove(orvel_file& file);
+  void add(v1_file& file);
+  void remove(v1_file& file);
 
   // Lets go of a file that is being closed, and waits until no renewal touches it.
-  void forget(orvel_file& file);
+  void forget(v1_file& file);
 
   // Waits, cancellably, until no renewal of the file runs.
-  static kiv_sys_result wait_while_renewing(orvel_file& file);
+  static kiv_sys_result wait_while_renewing(v1_file& file);
 
  private:
   int renew_lock_periodically();
-  void renew_lock(orvel_file& file);
+  void renew_lock(v1_file& file);
 
   kiv_context* const context_;
-  std::vector<orvel_file*> files_;
+  std::vector<v1_file*> files_;
   kiv_co_waitqueue changed_;
   kiv_co_ref coroutine_;
   bool stopping_ = false;

@@ -5,7 +5,7 @@
 #include "libkiv_io/bug.h"
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 #include "liborvel_client/v1/metadata.h"
 
 namespace {
@@ -24,12 +24,12 @@ uint8_t wire_flags(int flags) {
          (flags & kOrvelOpenOptionalFeature ? kV1OpenOptionalFeature : 0);
 }
 
-void lock_updated(orvel_file& file, int level) {
+void lock_updated(v1_file& file, int level) {
   file.lock.level = level;
-  if (!file.is_proxy) file.client.lock_renewer.note_renewed(file);
+  if (!file.is_proxy) file.renewer.note_renewed(file);
 }
 
-int communicate_extended_open_create(orvel_file& file, const orvel_onwire_v1req_open& request) {
+int communicate_extended_open_create(v1_file& file, const orvel_onwire_v1req_open& request) {
   const v1req_ptr req = v1req_alloc(file.client, file.log_tag);
   v1req_log(*req, KIV_LOG_INFO,
             "open = {%s, .flags = %u, .lock_id = %#jx, .lock_level = %u}, orvel_client = %u",
@@ -50,7 +50,7 @@ int communicate_extended_open_create(orvel_file& file, const orvel_onwire_v1req_
   return 0;
 }
 
-int communicate_lock_file(orvel_file& file) {
+int communicate_lock_file(v1_file& file) {
   const orvel_onwire_v1req_lock request{.file = file.name,
                                         .lock_id = file.lock.id,
                                         .lock_level = static_cast<uint8_t>(file.lock.wanted_level)};
@@ -70,16 +70,16 @@ int communicate_lock_file(orvel_file& file) {
   return 0;
 }
 
-int communicate_unlock_file(orvel_file& file) {
+int communicate_unlock_file(v1_file& file) {
   const v1req_ptr req = v1req_alloc(file.client, file.log_tag);
   v1req_log(*req, KIV_LOG_INFO, "unlock = {%s, .lock_id = %#jx}, orvel_client = %u",
             v1_name_for_log(file.name).c_str(), file.lock.id, file.client.session.did);
   return v1req_call(*req, orvel_onwire_v1req_unlock{.file = file.name, .lock_id = file.lock.id});
 }
 
-int change_level(orvel_file& file, int level) {
+int change_level(v1_file& file, int level) {
   v1_lock& lock = file.lock;
-  v1_lock_renewer& renewer = file.client.lock_renewer;
+  v1_lock_renewer& renewer = file.renewer;
   if (const kiv_sys_result result = v1_lock_renewer::wait_while_renewing(file); result.failed()) {
     kiv_co_log(KIV_LOG_ERROR, "%s: failed to wait for an ongoing lock renewal to finish: %i (%s)",
                file.tag(), result.raw(), result.text());
@@ -106,7 +106,7 @@ int change_level(orvel_file& file, int level) {
 
 }  // namespace
 
-int orvel_file_lock_and_stat(orvel_file& file, int flags) {
+int orvel_file_lock_and_stat(v1_file& file, int flags) {
   KIV_ASSERT(file.lock.id == 0);
   const orvel_client& client = file.client;
   if (flags & kOrvelOpenReplaceLocks && !client.caps.replace_locks_on_open) {
@@ -116,18 +116,16 @@ int orvel_file_lock_and_stat(orvel_file& file, int flags) {
   const int level = flags & kOrvelOpenTruncate ? kOrvelLockExclusive : file.lock.level;
   const orvel_onwire_v1req_open request{
       .file = file.name, .flags = wire_flags(flags), .lock_level = static_cast<uint8_t>(level)};
-  for (int attempt = 1;; ++attempt) {
-    const int result =
-        orvel_attempt(kOpenMs, [&] { return communicate_extended_open_create(file, request); });
-    if (result == 0) return 0;
-    const bool waits_for_lock = result == -KIV_ERR_LOCKED && !file.is_proxy;
-    const int error = waits_for_lock ? orvel_sleep_before_retry(client, attempt, result)
-                                     : orvel_wait_to_retry(client, attempt, result);
-    if (error) return error;
-  }
+  const auto open = [&] { return communicate_extended_open_create(file, request); };
+  return orvel_retry([&](int) { return orvel_attempt(kOpenMs, open); },
+                     [&](int attempt, int error) {
+                       const bool waits_for_lock = error == -KIV_ERR_LOCKED && !file.is_proxy;
+                       return waits_for_lock ? orvel_sleep_before_retry(client, attempt, error)
+                                             : orvel_wait_to_retry(client, attempt, error);
+                     });
 }
 
-int orvel_lock_renew(orvel_file& file) {
+int orvel_lock_renew(v1_file& file) {
   if (file.lock.id == 0) {
     KIV_ASSERT(file.is_proxy);
     return 0;
@@ -136,7 +134,7 @@ int orvel_lock_renew(orvel_file& file) {
                             [&] { return communicate_lock_file(file); });
 }
 
-int orvel_v1_file_change_lock_level(orvel_file& file, int level) {
+int orvel_v1_file_change_lock_level(v1_file& file, int level) {
   KIV_ASSERT(!file.is_proxy);
   const bool fits_mode = file.writable ? level == kOrvelLockWrite || level == kOrvelLockExclusive
                                        : level == kOrvelLockRead;
@@ -148,7 +146,7 @@ int orvel_v1_file_change_lock_level(orvel_file& file, int level) {
   return result;
 }
 
-int orvel_lock_release(orvel_file& file) {
+int orvel_lock_release(v1_file& file) {
   KIV_ASSERT(file.is_proxy || (file.is_closing && !file.lock.renewal));
   if (file.lock.id == 0) return 0;
   const int error =

@@ -6,7 +6,7 @@
 
 #include "libkiv_io/waits.h"
 
-struct orvel_file;
+struct v1_file;
 
 struct v1_lock {
   uint64_t id = 0;  // 0: none is held.
@@ -23,12 +23,12 @@ struct v1_lock {
 
 // Opens the file on the gateway with the kOrvelOpen `flags`, and takes over its lock and its
 // information. Unless it is a proxy handle, waits while another holds the lock.
-int orvel_file_lock_and_stat(orvel_file& file, int flags);
+int orvel_file_lock_and_stat(v1_file& file, int flags);
 
 // Renews the lock at its wanted level. Retries until the caller's deadline.
-int orvel_lock_renew(orvel_file& file);
+int orvel_lock_renew(v1_file& file);
 
-int orvel_v1_file_change_lock_level(orvel_file& file, int level);
+int orvel_v1_file_change_lock_level(v1_file& file, int level);
 
 // A lock that the gateway no longer knows counts as given back.
-int orvel_lock_release(orvel_file& file);
+int orvel_lock_release(v1_file& file);

@@ -1,6 +1,6 @@
 // Every message of protocol version 1 but the handshake: its function ids, and the fields of its
-// request and of its answer in the order of the wire (fields.h). Both the client's operations and
-// the exported codec (codec.h) go by these records.
+// request and of its answer in the order of the wire (connect/fields.h). Both the client's
+// operations and the exported codec (codec.h) go by these records.
 //
 // A field called `unknown` is one whose meaning only the gateway knows.
 #pragma once
@@ -10,8 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "liborvel_client/connect/fields.h"
 #include "liborvel_client/file_info.h"
-#include "liborvel_client/v1/fields.h"
+#include "liborvel_client/v1/names.h"
 
 // The ids of messages that have several forms.
 inline constexpr uint64_t kV1Append = 0xb39be649352837a0;

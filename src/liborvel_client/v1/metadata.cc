@@ -4,7 +4,7 @@
 
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 
 namespace {
 
@@ -80,7 +80,7 @@ int orvel_v1_get_space_usage(orvel_client& client, const std::string& prefix,
   });
 }
 
-int orvel_v1_create_snapshot(orvel_file& file) {
+int orvel_v1_create_snapshot(v1_file& file) {
   const orvel_onwire_v1req_create_snapshot request{
       .file = file.name,
       .lock_id = file.lock.id,
@@ -95,7 +95,7 @@ int orvel_v1_create_snapshot(orvel_file& file) {
   });
 }
 
-int orvel_v1_get_snapshots(orvel_file& file, orvel_snapshots& snapshots) {
+int orvel_v1_get_snapshots(v1_file& file, orvel_snapshots& snapshots) {
   const orvel_onwire_v1req_get_snapshots request{.file = file.name, .lock_id = file.lock.id};
   return orvel_with_retries(file.client, kQueryMs, [&] {
     const v1req_ptr req = v1req_alloc(file.client);
@@ -112,7 +112,7 @@ int orvel_v1_get_snapshots(orvel_file& file, orvel_snapshots& snapshots) {
   });
 }
 
-int orvel_v1_renounce_ownership(orvel_file& file) {
+int orvel_v1_renounce_ownership(v1_file& file) {
   return orvel_with_retries(file.client, kQueryMs, [&] {
     const v1req_ptr req = v1req_alloc(file.client);
     v1req_log(*req, KIV_LOG_INFO, "renounce_ownership = {%s}, orvel_client = %u",

@@ -9,7 +9,7 @@
 #include "liborvel_client/file_info.h"
 #include "liborvel_client/v1/names.h"
 
-struct orvel_file;
+struct v1_file;
 
 // The gateway's types of files.
 inline constexpr uint8_t kV1TypeRegular = 2;
@@ -27,8 +27,8 @@ int orvel_v1_get_space_usage(orvel_client& client, const std::string& prefix,
                              orvel_space_usage& usage);
 
 // Of all that has been appended, which must be synced.
-int orvel_v1_create_snapshot(orvel_file& file);
+int orvel_v1_create_snapshot(v1_file& file);
 
-int orvel_v1_get_snapshots(orvel_file& file, orvel_snapshots& snapshots);
+int orvel_v1_get_snapshots(v1_file& file, orvel_snapshots& snapshots);
 
-int orvel_v1_renounce_ownership(orvel_file& file);
+int orvel_v1_renounce_ownership(v1_file& file);

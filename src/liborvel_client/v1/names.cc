@@ -6,6 +6,7 @@
 
 #include "libkiv_io/log.h"
 #include "liborvel_client/records/client_record.h"
+#include "liborvel_client/records/path_rules.h"
 
 namespace {
 
@@ -13,28 +14,12 @@ constexpr int kInvalidPath = -KIV_ERR_INVALID_PARAMS;
 constexpr int kWebDepth = 3;
 constexpr int kMinZephDepth = 2;
 
-bool is_allowed_in_name(unsigned char symbol) {
-  if (symbol < ' ') return symbol == '\t' || symbol == '\n' || symbol == '\r';
-  return symbol != '/' && symbol != '\\' && symbol != ':';
-}
-
 bool has_only_digits(std::string_view text) {
   return text.find_first_not_of("0123456789") == text.npos;
 }
 
 bool is_positive_number(std::string_view text) {
   return has_only_digits(text) && text.find_first_not_of('0') != text.npos;
-}
-
-// What follows each '/' of an absolute path.
-std::vector<std::string_view> components_of(std::string_view path) {
-  std::vector<std::string_view> components;
-  while (!path.empty()) {
-    const size_t end = std::min(path.find('/', 1), path.size());
-    components.push_back(path.substr(1, end - 1));
-    path.remove_prefix(end);
-  }
-  return components;
 }
 
 // Why this is no file of an ordinary account; null if it is one.
@@ -65,24 +50,6 @@ v1_naming_scheme scheme_for(const orvel_client& client, bool is_old_account) {
 }
 
 }  // namespace
-
-bool is_name_component_valid(std::string_view component) {
-  return !component.empty() && component != "." && component != ".." &&
-         std::ranges::all_of(component, is_allowed_in_name);
-}
-
-int orvel_get_path_depth(std::string_view path) {
-  if (path.empty()) return 0;
-  return std::ranges::count(path, '/') + (path.starts_with('/') ? 0 : 1);
-}
-
-int orvel_get_path_depth_checked(std::string_view path) {
-  if (!path.starts_with('/')) return kInvalidPath;
-  const std::vector<std::string_view> components = components_of(path);
-  return std::ranges::all_of(components, is_name_component_valid)
-             ? static_cast<int>(components.size())
-             : kInvalidPath;
-}
 
 int orvel_split_path(const orvel_client& client, const std::string& path, v1_file_name& name) {
   if (!path.starts_with('/')) return kInvalidPath;

@@ -20,14 +20,6 @@ enum class v1_naming_scheme { kDirectoryFirst, kFileFirst };
 
 inline constexpr std::string_view kV1NameSeparator = "::";
 
-bool is_name_component_valid(std::string_view component);
-
-// The number of components of a path with or without its leading '/'.
-int orvel_get_path_depth(std::string_view path);
-
-// The number of components of an absolute path, or -30 unless all are valid.
-int orvel_get_path_depth_checked(std::string_view path);
-
 // The gateway's name for a file's path, as fits the kind of account; -30 if there is none.
 TRELVIK_EXPORT int orvel_split_path(const orvel_client& client, const std::string& path,
                                     v1_file_name& name);

@@ -2,22 +2,15 @@
 
 #include <poll.h>
 
-#include <algorithm>
-#include <array>
 #include <utility>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "liborvel_client/connect/establish.h"
-#include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
 #include "liborvel_client/v1/request.h"
 
 namespace {
-
-// The time for one connect attempt, by the number of rounds that have failed.
-constexpr std::array<uint32_t, 4> kCommTimeoutsNormalMs = {2000, 4000, 6000, 10000};
-constexpr std::array<uint32_t, 4> kCommTimeoutsZephPeersMs = {200, 400, 600, 1000};
 
 // Lives as long as its connection, and closes it when it is aborted and no longer used.
 int v1_conn_co(msr_conn* conn) {
@@ -89,17 +82,9 @@ int orvel_conn_get_or_create_once(orvel_client& client, uint32_t timeout_ms, msr
 }  // namespace
 
 int orvel_conn_get_or_create(orvel_client& client, msr_conn*& conn) {
-  const auto& timeouts = client.zeph_peer ? kCommTimeoutsZephPeersMs : kCommTimeoutsNormalMs;
-  int earlier_error = -KIV_ERR_TIMEOUT;
-  for (int round = 1;; ++round) {
-    const uint32_t timeout_ms = timeouts[std::min<size_t>(round, timeouts.size()) - 1];
-    const int result = orvel_conn_get_or_create_once(client, timeout_ms, conn);
-    if (kiv_co_ctx_is_canceled()) return result == -KIV_ERR_TIMEOUT ? earlier_error : result;
-    if (!is_retryable_connect_error(client, result)) return result;
-    earlier_error = result;
-    if (result != -KIV_ERR_TIMEOUT && orvel_sleep_before_retry(client, round, result) != 0)
-      return result;
-  }
+  return orvel_connect_with_retries(client, [&](uint32_t timeout_ms) {
+    return orvel_conn_get_or_create_once(client, timeout_ms, conn);
+  });
 }
 
 void v1_pool_release(msr_conn& conn) {
@@ -111,7 +96,7 @@ void v1_pool_release(msr_conn& conn) {
   kiv_co_waitqueue_wakeup_all(conn.session->conns_wq);
 }
 
-msr_conn& v1_pool_add(msr_session& session, std::unique_ptr<msr_conn> conn) {
+void v1_pool_add(msr_session& session, std::unique_ptr<msr_conn> conn) {
   if (session.session_id == msr_id{}) {
     const msr_id id = msr_random_id();
     msr_session_set_party_ids(session, id, id);
@@ -119,22 +104,12 @@ msr_conn& v1_pool_add(msr_session& session, std::unique_ptr<msr_conn> conn) {
   msr_conn& bound = msr_session_bind_conn(session, std::move(conn));
   const kiv_co_ref closer = kiv_co_create(bound.ctx.get(), [&bound] { return v1_conn_co(&bound); });
   kiv_co_set_name(*closer, "c#%u.v1conn_co", bound.did);
-  return bound;
 }
 
 void v1_pool_kill(msr_session& session) {
-  for (msr_req& request : cd_list_items(&session.v1_reqs, &msr_req::link)) {
+  for (v1req& request : cd_list_items(&session.v1_reqs, &v1req::link)) {
     // One that is still waiting for a connection will get a new one, and has nothing to fear.
     if (request.conn && request.err == 0) v1req_set_err(request, -KIV_ERR_NET_ABORT);
   }
   msr_conn_abort_all(session.conns_idle);
-}
-
-int orvel_srv_caps_wait_avail(orvel_client& client) {
-  KIV_ASSERT(orvel_client_is_configured(client) && !client.session.closing);
-  if (client.caps_known) return 0;
-  msr_conn* conn = nullptr;
-  if (const int error = orvel_conn_get_or_create(client, conn)) return error;
-  v1_pool_release(*conn);
-  return 0;
 }

@@ -16,11 +16,7 @@ int orvel_conn_get_or_create(orvel_client& client, msr_conn*& conn);
 void v1_pool_release(msr_conn& conn);
 
 // Adds a new connection as an idle one.
-msr_conn& v1_pool_add(msr_session& session, std::unique_ptr<msr_conn> conn);
+void v1_pool_add(msr_session& session, std::unique_ptr<msr_conn> conn);
 
 // Closes the idle connections now, and the others when their requests end.
 void v1_pool_kill(msr_session& session);
-
-// Makes the first connection unless it has been made, so that the gateway's capabilities are known.
-// Every operation begins with this. The client must be set up.
-int orvel_srv_caps_wait_avail(orvel_client& client);

@@ -4,7 +4,7 @@
 
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr uint64_t kTailSize = uint64_t{320} << 20;
 
 using range_list = std::span<const orvel_punch_range>;
 
-int communicate_sparse_file(orvel_file& file, range_list ranges) {
+int communicate_sparse_file(v1_file& file, range_list ranges) {
   const v1req_ptr req = v1req_alloc(file.client, file.log_tag);
   v1req_log(
       *req, KIV_LOG_INFO, "punch_holes = {%s, .lock_id = %#jx, .count = %zu}, orvel_client = %u",
@@ -27,7 +27,7 @@ int communicate_sparse_file(orvel_file& file, range_list ranges) {
                                            .count = static_cast<uint32_t>(2 * ranges.size())});
 }
 
-int punch(orvel_file& file, range_list ranges) {
+int punch(v1_file& file, range_list ranges) {
   while (!ranges.empty()) {
     const range_list piece = ranges.first(std::min(ranges.size(), kRangesPerRequest));
     if (const int error = orvel_with_retries(file.client, kAttemptMs,
@@ -39,7 +39,7 @@ int punch(orvel_file& file, range_list ranges) {
 }
 
 // Makes sure that the gateway has the file up to `end`, and can punch there.
-int prepare(orvel_file& file, uint64_t end) {
+int prepare(v1_file& file, uint64_t end) {
   if (end > file.append_offset) return -KIV_ERR_INVALID_PARAMS;
   if (!file.client.caps.punch_hole_tail && file.append_offset - end <= kTailSize)
     return -KIV_ERR_NOT_SUPPORTED;
@@ -48,12 +48,7 @@ int prepare(orvel_file& file, uint64_t end) {
 
 }  // namespace
 
-int orvel_v1_file_punch_holes(orvel_file& file, range_list ranges) {
-  uint64_t end = 0;
-  for (const orvel_punch_range& range : ranges) {
-    if (range.length > UINT64_MAX - range.offset) return -KIV_ERR_INVALID_PARAMS;
-    end = std::max(end, range.offset + range.length);
-  }
+int orvel_v1_file_punch_holes(v1_file& file, range_list ranges, uint64_t end) {
   if (file.is_proxy) return punch(file, ranges);
   if (const int error = ranges.empty() ? 0 : prepare(file, end)) return error;
 

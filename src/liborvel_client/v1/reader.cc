@@ -4,7 +4,7 @@
 
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/records/client_record.h"
-#include "liborvel_client/records/file_record.h"
+#include "liborvel_client/v1/file.h"
 #include "liborvel_client/v1/samples.h"
 
 namespace {
@@ -12,7 +12,7 @@ namespace {
 constexpr uint32_t kRequestMs = 30000;
 constexpr uint32_t kSampleMs = 40000;
 
-int begin_read_file(orvel_file& file, v1req& req, uint64_t offset, uint64_t length,
+int begin_read_file(v1_file& file, v1req& req, uint64_t offset, uint64_t length,
                     orvel_onwire_v1resp_read& answer) {
   const scoped_deadline deadline(kRequestMs);
   v1req_log(req, KIV_LOG_INFO,
@@ -56,7 +56,7 @@ int download_one_sample(v1req& req, std::span<std::byte> buffer, v1_sample_heade
 
 // Makes one request. Returns the count if any bytes came, even before a failure. The sample with
 // which a failure came does not count, so a read never ends well on a request that did not.
-int pread_once(orvel_file& file, uint64_t offset, std::span<std::byte> buffer) {
+int pread_once(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   const v1req_ptr req = v1req_alloc(file.client, file.log_tag);
   orvel_onwire_v1resp_read answer;
   if (const int error = begin_read_file(file, *req, offset, buffer.size(), answer)) return error;
@@ -85,7 +85,7 @@ int pread_once(orvel_file& file, uint64_t offset, std::span<std::byte> buffer) {
 }
 
 // Returns the count, which is short only if the gateway's file is.
-int read_from_gateway(orvel_file& file, uint64_t offset, std::span<std::byte> buffer) {
+int read_from_gateway(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   size_t total = 0;
   while (total < buffer.size()) {
     const int count = orvel_with_retries(file.client, KIV_NO_TIMEOUT, [&] {
@@ -102,7 +102,7 @@ int read_from_gateway(orvel_file& file, uint64_t offset, std::span<std::byte> bu
   return static_cast<int>(total);
 }
 
-size_t clamp_read_size(const orvel_file& file, uint64_t offset, size_t size) {
+size_t clamp_read_size(const v1_file& file, uint64_t offset, size_t size) {
   const uint64_t end = file.append_offset;
   if (offset + size <= end) return size;
   kiv_co_log(KIV_LOG_WARNING,
@@ -113,7 +113,7 @@ size_t clamp_read_size(const orvel_file& file, uint64_t offset, size_t size) {
   return offset >= end ? 0 : end - offset;
 }
 
-int read_data_being_appended(orvel_file& file, uint64_t offset, std::span<std::byte> buffer) {
+int read_data_being_appended(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   const uint64_t distance = offset - file.info.size;
   // A failed appender has dropped what it had not sent. That is not the end of the file.
   if (distance + buffer.size() > file.appender->size_in_memory())
@@ -124,7 +124,7 @@ int read_data_being_appended(orvel_file& file, uint64_t offset, std::span<std::b
 
 }  // namespace
 
-int orvel_v1_file_pread(orvel_file& file, uint64_t offset, std::span<std::byte> buffer) {
+int orvel_v1_file_pread(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   if (file.is_proxy) return read_from_gateway(file, offset, buffer);
 
   buffer = buffer.first(clamp_read_size(file, offset, buffer.size()));

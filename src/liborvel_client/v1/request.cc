@@ -73,9 +73,9 @@ int send_in_batch(v1req& req, v1_batch& batch) {
   if (const int error = kiv_co_mutex_lock_cancelable(batch.mutex).to_err())
     return v1req_set_err(req, error);
   const std::lock_guard lock(batch.mutex, std::adopt_lock);
-  const msr_req* last = cd_list_empty(&batch.requests)
-                            ? nullptr
-                            : kiv_container_of(batch.requests.prev, &msr_req::link);
+  const v1req* last = cd_list_empty(&batch.requests)
+                          ? nullptr
+                          : kiv_container_of(batch.requests.prev, &v1req::link);
   if (last && last->err == 0) {
     attach(req, *last->conn);
   } else if (const int error = attach_from_pool(req, "v1req_get_stream_batched")) {
@@ -87,8 +87,7 @@ int send_in_batch(v1req& req, v1_batch& batch) {
 
 bool v1req_is_first_in_batch(const v1req& req) {
   cd_list* before = req.link.prev;
-  return before == &req.batch->requests ||
-         kiv_container_of(before, &msr_req::link)->conn != req.conn;
+  return before == &req.batch->requests || kiv_container_of(before, &v1req::link)->conn != req.conn;
 }
 
 int wait_for_turn(v1req& req) {
@@ -108,7 +107,7 @@ int wait_for_turn(v1req& req) {
 void v1req_mark_batch_failed(const v1req& failed) {
   // One caller's cancellation is not the others': to them it is a lost connection.
   const int error = failed.err == -KIV_ERR_CANCELED ? -KIV_ERR_NET_ABORT : failed.err;
-  for (msr_req& other : cd_list_items(&failed.batch->requests, &msr_req::link)) {
+  for (v1req& other : cd_list_items(&failed.batch->requests, &v1req::link)) {
     if (other.conn == failed.conn && other.err == 0) other.err = error;
   }
 }
@@ -137,7 +136,7 @@ v1req::~v1req() {
   v1_pool_release(*conn);
 }
 
-int v1req_set_err(msr_req& req, int error) {
+int v1req_set_err(v1req& req, int error) {
   KIV_ASSERT(error < 0);
   kiv_co_log(KIV_LOG_TRACE, "rq#%ju: v1req_set_err: error %d (%s)", req.seq, error,
              kiv_strerror(error));

@@ -12,7 +12,7 @@
 
 #include "libkiv_io/locks.h"
 #include "libkiv_io/log.h"
-#include "liborvel_client/session/request.h"
+#include "libkiv_io/poisoned.h"
 #include "liborvel_client/v1/messages.h"
 
 struct orvel_client;
@@ -23,13 +23,19 @@ struct v1_batch {
   kiv_co_mutex mutex;  // Held while a request is being sent.
 };
 
-struct v1req : msr_req {
+struct v1req : poisoned_when_freed {
   v1req(orvel_client& its_client, std::string its_tag);
   // Gives the connection back. It is closed if the request has an error, so whoever stops before
   // the end of an answer must have set one.
   ~v1req();
 
   orvel_client& client;
+  cd_list link;              // In the session's list, or in its batch.
+  msr_conn* conn = nullptr;  // While the request runs.
+  uint64_t seq = 0;          // The request's number.
+  uint64_t fn_id = 0;
+  bufqueue args;              // The body, until it is sent.
+  int err = 0;                // The first failure.
   const std::string tag;      // The file's log tag, or empty.
   v1_batch* batch = nullptr;  // The batch that a stream request is to join.
   bool was_sent = false;      // Some of it may have reached the gateway.
@@ -47,7 +53,7 @@ inline v1req_ptr v1req_alloc(orvel_client& client, std::string tag = {}) {
   kiv_co_log(level, "%srq#%ju: " format, (req).tag.c_str(), (req).seq __VA_OPT__(, ) __VA_ARGS__)
 
 // Records `error` unless the request has one, and returns it.
-int v1req_set_err(msr_req& req, int error);
+int v1req_set_err(v1req& req, int error);
 
 // Passes on a result (0 or a count gives 0), having recorded it if it is an error.
 inline int v1req_note(v1req& req, int result) {

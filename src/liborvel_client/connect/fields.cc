@@ -1,4 +1,4 @@
-#include "liborvel_client/v1/fields.h"
+#include "liborvel_client/connect/fields.h"
 
 void bq_put_string(bufqueue& queue, std::string_view text) {
   bq_put_int(queue, static_cast<uint32_t>(text.size()));
@@ -22,11 +22,6 @@ void v1_reader::text(std::string& value, uint32_t capacity) {
   if (error_) return;
   error_ = limit_ == text_limit::kCapacity ? msr_conn_recv_string_imm(conn_, value, capacity)
                                            : msr_conn_recv_string(conn_, value, kV1MaxStringSize);
-}
-
-void v1_reader::file(v1_file_name& value) {
-  text(value.name, kV1NameCapacity);
-  text(value.suffix, kV1SuffixCapacity);
 }
 
 void v1_reader::filler(size_t size) {

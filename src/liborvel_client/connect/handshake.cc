@@ -1,11 +1,11 @@
-#include "liborvel_client/v1/handshake.h"
+#include "liborvel_client/connect/handshake.h"
 
 #include <algorithm>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
+#include "liborvel_client/connect/fields.h"
 #include "liborvel_client/errors.h"
-#include "liborvel_client/v1/fields.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
-// The fields that messages of protocol version 1 are made of (docs/storage-protocol.md).
+// The fields that the handshake and the messages of protocol version 1 are made of
+// (docs/storage-protocol.md).
 //
 // A writer and a reader take the same calls, so that one function describes a message for both
 // directions:
@@ -15,7 +16,6 @@
 #include "libkiv_io/bufqueue.h"
 #include "libkiv_io/error.h"
 #include "liborvel_client/session/conn_io.h"
-#include "liborvel_client/v1/names.h"
 #include "platform/export.h"
 
 // The sizes of a receiver's buffers, which hold a terminator too.
@@ -45,7 +45,7 @@ class v1_writer {
 
   void operator()(std::unsigned_integral auto... values) { (bq_put_int(queue_, values), ...); }
   void text(std::string_view value, uint32_t /*capacity*/) { bq_put_string(queue_, value); }
-  void file(const v1_file_name& value) {
+  void file(const auto& value) {
     bq_put_string(queue_, value.name);
     bq_put_string(queue_, value.suffix);
   }
@@ -78,7 +78,10 @@ class TRELVIK_EXPORT v1_reader {
   void operator()(std::unsigned_integral auto&... values) { (bytes(&values, sizeof values), ...); }
   void bytes(void* buffer, size_t size);
   void text(std::string& value, uint32_t capacity);
-  void file(v1_file_name& value);
+  void file(auto& value) {
+    text(value.name, kV1NameCapacity);
+    text(value.suffix, kV1SuffixCapacity);
+  }
   void filler(size_t size);
 
   template <std::unsigned_integral Count, class Element>

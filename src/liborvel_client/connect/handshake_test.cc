@@ -1,4 +1,4 @@
-#include "liborvel_client/v1/handshake.h"
+#include "liborvel_client/connect/handshake.h"
 
 #include <gtest/gtest.h>
 

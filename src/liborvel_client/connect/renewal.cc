@@ -1,4 +1,4 @@
-#include "liborvel_client/identity/renewal.h"
+#include "liborvel_client/connect/renewal.h"
 
 #include <mutex>
 
