@@ -9,9 +9,8 @@
 #include <span>
 
 #include "libvornik/item.h"
+#include "libvornik/notary_proof.h"
 #include "platform/export.h"
-
-struct lsm_notary_proof;
 
 TRELVIK_EXPORT uint16_t archive_notary_hash_size(archive* ar);
 TRELVIK_EXPORT uint8_t archive_notary_hash_alg(archive* ar);

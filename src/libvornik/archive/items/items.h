@@ -1,7 +1,8 @@
 // An archive's open items, and what the rest of the archive asks of its items.
 //
 // Locks are taken in this order: names (the shorter first), the transaction, the link lock of an
-// item's main data id, a record's mutex, the data-map lock, a segment's lock.
+// item's main data id, the data-map lock, a segment's lock. Every change of an item, to its bytes
+// too, holds the link lock.
 #pragma once
 
 #include <cstdint>
@@ -21,6 +22,9 @@ class ar_items {
   // the maps inside a transaction, which keeps no other writer out.
   void set_frozen(bool frozen) { frozen_ = frozen; }
   bool frozen() const { return frozen_; }
+  // The same for changes alone: items can still be opened for reading.
+  void set_changes_barred(bool barred) { changes_barred_ = barred; }
+  bool changes_barred() const { return changes_barred_ || frozen_; }
 
   // The open record of a stream's data id in a slice, or null. Takes no reference.
   ar_item* find(uint64_t data_id, uint32_t slice_id) const {
@@ -38,6 +42,7 @@ class ar_items {
   std::map<std::pair<uint64_t, uint32_t>, ar_item*> records_;
   uint32_t open_count_ = 0;
   bool frozen_ = false;
+  bool changes_barred_ = false;
 };
 
 // Cuts what every open stream has buffered, and hands its segments and all shared ones to the
