@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "trelvik/logging/control/packets.h"
 #include "trelvik/logging/events/log_event.h"
+#include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/manager/selector.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

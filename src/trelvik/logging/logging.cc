@@ -1,12 +1,22 @@
 #include "trelvik/logging/logging.h"
 
 #include "trelvik/core/debug/assertion.h"
-#include "trelvik/logging/manager/contain.h"
+#include "trelvik/logging/config_files/parse_config.h"
+#include "trelvik/logging/control/commands.h"
+#include "trelvik/logging/control/worker.h"
+#include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/manager/logging_manager.h"
 
 using namespace Logging;
 
 namespace {
+
+constexpr Steering kSteering = {
+    .ParseConfig = ParseConfig,
+    .ProcessEnvironment = ProcessEnvironment,
+    .StartWorker = [](const InitConfig& config, PortRange ports) -> std::shared_ptr<void> {
+      return Worker::Start(config, ports);
+    }};
 
 void Send(const CommonData& common, const SourceData& source) {
   if (ChannelName(common.Channel).IsReserved()) return;
@@ -39,8 +49,9 @@ constinit _log_tracer_t manager_tracer = {
 
 uint32_t Logging_InitializeEx(const _log_init_config_t* config, _log_tracer_t* panic_tracer) {
   if (!config) return 0;
-  return Contain(
-      0U, [&] { return Logger().InitializeEx(InitConfig::FromRecord(*config), panic_tracer); });
+  return Contain(0U, [&] {
+    return Logger().InitializeEx(InitConfig::FromRecord(*config), panic_tracer, kSteering);
+  });
 }
 
 int Logging_Deinitialize(uint32_t cookie) {

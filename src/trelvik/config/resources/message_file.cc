@@ -1,29 +1,19 @@
 #include "trelvik/config/resources/message_file.h"
 
 #include <atomic>
-#include <cerrno>
-#include <cstdio>
-#include <cstdlib>
 #include <span>
 
-#include "trelvik/config/resources/language_events.h"
-#include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/error_data.h"
-#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/little_endian.h"
-#include "trelvik/file/os_path.h"
 
 namespace {
 
-constexpr char kMessageFileName[] = "msp_trelvik_tool.msg";
 constexpr uint32_t MessageFileVerifier = 1660;
 constexpr uint32_t kSizeOffset = 0;
 constexpr uint32_t kVerifierOffset = 4;
 constexpr uint32_t kFirstSlot = 8;
 constexpr uint32_t kSlotSize = 4;
-
-std::atomic<bool> texts_loaded = false;
 
 // Texts are handed out for good, so no file that was once current is ever freed.
 struct KeptFile {
@@ -61,21 +51,6 @@ bool IsSoundMessageFile(std::span<const uint8_t> file) {
   return true;
 }
 
-// These are the only words that cannot come from the message file.
-[[noreturn]] void GiveUp() {
-  std::fprintf(stderr, "The program's texts (%s) are missing or damaged. Looked for them in:\n",
-               kMessageFileName);
-  for (const auto& location : ResourceApi::ModuleLocations(FileUtils::GetFullPathOfExecutable())) {
-    std::fprintf(stderr, "  %s\n", Common::ConvertToUtf8(location).c_str());
-  }
-  std::abort();
-}
-
-void OnLanguageEvent() {
-  ReadMsgFromResource();
-  texts_loaded = true;
-}
-
 }  // namespace
 
 bool UseMessageFile(std::vector<uint8_t> file) {
@@ -86,20 +61,7 @@ bool UseMessageFile(std::vector<uint8_t> file) {
   return true;
 }
 
-void ReadMsgFromResource() {
-  UseMessageFile(LoadResourceFromData(kMessageFileName));
-  if (Common::GetMessageFile() == nullptr) GiveUp();
-}
-
-void EnsureMessageFileLoaded() {
-  if (texts_loaded) return;
-  const int callers_errno = errno;
-  ResourceApi::SubscribeLanguageEvents(OnLanguageEvent);
-  errno = callers_errno;
-}
-
-const char16_t* GetTextFromMessageFile(TextFromMessageFile id) {
-  EnsureMessageFileLoaded();
+const char16_t* FindText(TextFromMessageFile id) {
   const uint8_t* file = Common::GetMessageFile();
   if (file == nullptr) return nullptr;
   return reinterpret_cast<const char16_t*>(file + TextOffset(file, static_cast<uint32_t>(id)));

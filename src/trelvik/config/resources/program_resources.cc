@@ -1,19 +1,27 @@
 #include "trelvik/config/resources/program_resources.h"
 
 #include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
 
+#include "trelvik/config/resources/language_events.h"
 #include "trelvik/config/resources/message_file.h"
 #include "trelvik/config/resources/string_resources.h"
 #include "trelvik/core/debug/assertion.h"
+#include "trelvik/core/error_data.h"
+#include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file.h"
 #include "trelvik/file/file_error.h"
 #include "trelvik/file/os_path.h"
 
 namespace {
 
+constexpr char kMessageFileName[] = "msp_trelvik_tool.msg";
 constexpr std::string_view kStringResources = "resource.xml";
 
 std::atomic<ResourceApi::ModuleHandle*> program_module = nullptr;
+std::atomic<bool> texts_loaded = false;
 
 // A file of the resource interface as a file object.
 class SIFileWrapper final : public si_file {
@@ -53,7 +61,39 @@ ResourceApi::XmlHandle* OpenStringResources(ResourceApi::ModuleHandle* module) {
   return ResourceLoader.release();
 }
 
+// These are the only words that cannot come from the message file.
+[[noreturn]] void GiveUp() {
+  std::fprintf(stderr, "The program's texts (%s) are missing or damaged. Looked for them in:\n",
+               kMessageFileName);
+  for (const auto& location : ResourceApi::ModuleLocations(FileUtils::GetFullPathOfExecutable())) {
+    std::fprintf(stderr, "  %s\n", Common::ConvertToUtf8(location).c_str());
+  }
+  std::abort();
+}
+
+void OnLanguageEvent() {
+  ReadMsgFromResource();
+  texts_loaded = true;
+}
+
 }  // namespace
+
+void ReadMsgFromResource() {
+  UseMessageFile(LoadResourceFromData(kMessageFileName));
+  if (Common::GetMessageFile() == nullptr) GiveUp();
+}
+
+void EnsureMessageFileLoaded() {
+  if (texts_loaded) return;
+  const int callers_errno = errno;
+  ResourceApi::SubscribeLanguageEvents(OnLanguageEvent);
+  errno = callers_errno;
+}
+
+const char16_t* GetTextFromMessageFile(TextFromMessageFile id) {
+  EnsureMessageFileLoaded();
+  return FindText(id);
+}
 
 ResourceApi::ModuleHandle* Common::GetResourceApiModule() {
   // Whoever uses the module may raise an error, and so ask for a text, while holding one of its

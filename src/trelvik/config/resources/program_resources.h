@@ -17,6 +17,14 @@ ResourceApi::ModuleHandle* GetResourceApiModule();
 
 }  // namespace Common
 
+// Loads the message file unless that has been done. It waits for another thread that is at it, and
+// returns at once when called from inside the loading. Leaves errno as it was.
+void EnsureMessageFileLoaded();
+
+// Reads the message file of the current language from the program's module and uses it. Without a
+// sound one the earlier texts stay; when there are none, it says where it looked and aborts.
+void ReadMsgFromResource();
+
 // A string of "resource.xml", valid until the process ends. A missing one is an assertion and null.
 const char16_t* LoadStringResource(std::string_view id);
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/vocabulary/name_template.h"
 #include "trelvik/logging/vocabulary/words.h"
 

@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 

@@ -3,9 +3,9 @@
 #include <sys/stat.h>
 
 #include "trelvik/core/text/string.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
 #include "trelvik/logging/host/paths.h"
-#include "trelvik/logging/manager/self_trace.h"
 #include "trelvik/logging/vocabulary/name_template.h"
 
 namespace Logging {

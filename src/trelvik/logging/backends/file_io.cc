@@ -11,9 +11,9 @@
 
 #include "platform/file_control.h"
 #include "trelvik/core/debug/assertion.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/waitable_objects.h"
-#include "trelvik/logging/manager/self_trace.h"
 #include "trelvik/logging/vocabulary/name_template.h"
 
 namespace Logging {

@@ -6,9 +6,9 @@
 #include "trelvik/config/xml/document.h"
 #include "trelvik/file/file.h"
 #include "trelvik/logging/config_files/statements.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/enumerate_files.h"
 #include "trelvik/logging/host/paths.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {

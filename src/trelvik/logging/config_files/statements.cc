@@ -4,8 +4,8 @@
 
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/manager/logging_manager.h"
-#include "trelvik/logging/manager/self_trace.h"
 #include "trelvik/logging/vocabulary/words.h"
 
 namespace Logging {

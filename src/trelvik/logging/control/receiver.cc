@@ -1,8 +1,8 @@
 #include "trelvik/logging/control/receiver.h"
 
-#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/manager/logging_manager.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {
@@ -21,7 +21,7 @@ Receiver::Receiver(PortRange ports) {
     LogTrace("Unable to bind to a port in range %i-%i", ports.Min, ports.Max);
     return;
   }
-  Logger().GetTraceRedirector().Create(ports, socket_.GetPort());
+  Logger().GetTraceRedirector().Create(Logger(), ports, socket_.GetPort());
 }
 
 Receiver::~Receiver() { Logger().GetTraceRedirector().Release(); }

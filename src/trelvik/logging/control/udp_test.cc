@@ -7,7 +7,7 @@
 #include <random>
 #include <thread>
 
-#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/host/waitable_objects.h"
 #include "trelvik/logging/testing/fixtures.h"
 

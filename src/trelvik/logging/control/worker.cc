@@ -6,9 +6,9 @@
 #include "platform/descriptors.h"
 #include "trelvik/logging/control/control_socket.h"
 #include "trelvik/logging/control/receiver.h"
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/host/threads.h"
-#include "trelvik/logging/manager/contain.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {

@@ -9,10 +9,10 @@
 #include <utility>
 
 #include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/host/threads.h"
 #include "trelvik/logging/log_scope/gz_io.h"
-#include "trelvik/logging/manager/contain.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {

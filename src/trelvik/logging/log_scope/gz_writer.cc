@@ -10,9 +10,9 @@
 
 #include "platform/open_file_lock.h"
 #include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
 #include "trelvik/logging/log_scope/gz_integrity.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {

@@ -6,14 +6,14 @@
 #include <set>
 #include <utility>
 
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/scoped_value.h"
 #include "trelvik/logging/host/threads.h"
 #include "trelvik/logging/log_scope/gz_writer.h"
 #include "trelvik/logging/log_scope/log_scope_manager.h"
 #include "trelvik/logging/log_scope/txt_writer.h"
-#include "trelvik/logging/manager/contain.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {

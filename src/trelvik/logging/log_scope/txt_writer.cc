@@ -4,10 +4,10 @@
 #include <cinttypes>
 #include <utility>
 
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
 #include "trelvik/logging/log_scope/gz_compressor.h"
 #include "trelvik/logging/log_scope/gz_io.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 

@@ -5,8 +5,8 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/text/string.h"
 #include "trelvik/logging/backends/simple_backends.h"
-#include "trelvik/logging/control/gate_backend.h"
-#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/gates/gate_backend.h"
 #include "trelvik/logging/vocabulary/words.h"
 
 namespace Logging {
@@ -60,7 +60,7 @@ LoggingResult ChannelManager::TuneChannel(ChannelName channel, const ChannelConf
 }
 
 LoggingResult ChannelManager::CreateChannel(const std::string& name, const ChannelConfig& config) {
-  const std::shared_ptr<Backend> backend = CreateBackend(config.GetType(), settings_);
+  const std::shared_ptr<Backend> backend = CreateBackend(config.GetType(), settings_, *this);
   if (!backend) {
     SAFE_ASSERT(!"Unsupported backend type");
     return LOGGING_RC_UNSUPPORTED_BACKEND_TYPE;

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "trelvik/logging/backends/backend_factory.h"
+#include "trelvik/logging/manager/backend_factory.h"
 #include "trelvik/logging/manager/channel_map.h"
 #include "trelvik/logging/manager/map_lock.h"
 #include "trelvik/logging/manager/panic_logic.h"
@@ -18,7 +18,7 @@ namespace Logging {
 // The operations on channels, for any thread at any time but from within a delivery. They tell the
 // self-trace what they did or why they refused. A parameter called `channels` may be a selector;
 // a selector elsewhere, and the reserved name, are LOGGING_RC_INVALID_PARAM or an empty answer.
-class ChannelManager {
+class ChannelManager : public GateHost {
  public:
   // Creates the channel or reconfigures it. A new type means a new back end, without the links and
   // the redirection of the old. "panic" must stay a debugger, console or file channel.
@@ -26,7 +26,7 @@ class ChannelManager {
   LoggingResult RemoveChannel(ChannelName channels);
   LoggingResult SetLevel(ChannelName channels, int level);
   LoggingResult SetDefaultChannel(ChannelName channel);
-  std::string GetDefaultChannel();
+  std::string GetDefaultChannel() override;
   std::vector<std::string> GetChannels();
 
   // These three also know the channels of the receivers that gates send to. ChannelExists takes a

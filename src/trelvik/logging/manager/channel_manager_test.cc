@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <thread>
 
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/threads.h"
-#include "trelvik/logging/manager/self_trace.h"
 #include "trelvik/logging/testing/fixtures.h"
 
 namespace Logging::Testing {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/manager/selector.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {

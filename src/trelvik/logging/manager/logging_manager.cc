@@ -5,14 +5,11 @@
 #include <cstdlib>
 
 #include "trelvik/core/debug/assertion.h"
-#include "trelvik/logging/config_files/parse_config.h"
-#include "trelvik/logging/control/commands.h"
-#include "trelvik/logging/control/worker.h"
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/scoped_value.h"
 #include "trelvik/logging/host/threads.h"
-#include "trelvik/logging/manager/contain.h"
-#include "trelvik/logging/manager/self_trace.h"
 
 namespace Logging {
 namespace {
@@ -45,7 +42,8 @@ LoggingManager::LoggingManager() : owner_(getpid()) {}
 
 LoggingManager::~LoggingManager() = default;
 
-uint32_t LoggingManager::InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer) {
+uint32_t LoggingManager::InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer,
+                                      const Steering& steering) {
   if (cookie_ != 0) return 0;
   cookie_ = static_cast<uint32_t>(std::rand()) + 1;
   owner_ = getpid();
@@ -58,16 +56,17 @@ uint32_t LoggingManager::InitializeEx(const InitConfig& config, _log_tracer_t* p
   {
     const MapLock::Writing writing(lock_);
     config_ = config;
+    steering_ = steering;
     settings_ = {config.LogFolder, ports};
   }
-  ProcessEnvironment(kInitCommands);
+  steering_.ProcessEnvironment(kInitCommands);
   if (config.XmlConfigType == InitConfig::kNoFiles) {
-    ProcessEnvironment(kPostInitCommands);
+    steering_.ProcessEnvironment(kPostInitCommands);
   } else {
     configuration_pending_ = true;
   }
   if ((config.ControlPipe || config.Listener) && !Deinitializing()) {
-    worker_ = Worker::Start(config, ports);
+    worker_ = steering_.StartWorker(config, ports);
   }
   return cookie_;
 }
@@ -93,8 +92,8 @@ void LoggingManager::ReadConfiguration() {
   const MapLock::Writing writing(lock_);
   configuration_pending_ = false;
   if (config_.XmlConfigType == InitConfig::kNoFiles) return;
-  ParseConfig(config_.ConfigFolder, config_.ConfigFile, config_.XmlConfigType);
-  ProcessEnvironment(kPostInitCommands);
+  steering_.ParseConfig(config_.ConfigFolder, config_.ConfigFile, config_.XmlConfigType);
+  steering_.ProcessEnvironment(kPostInitCommands);
 }
 
 void LoggingManager::CompleteInitialization() {

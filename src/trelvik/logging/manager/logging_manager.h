@@ -6,20 +6,29 @@
 #include <cstdint>
 #include <memory>
 
-#include "trelvik/logging/control/trace_redirector.h"
+#include "trelvik/logging/gates/trace_redirector.h"
 #include "trelvik/logging/manager/channel_manager.h"
 #include "trelvik/logging/vocabulary/init_config.h"
 
 namespace Logging {
 
-class Worker;
+// The ways in which channels are steered from outside the code. They stand on the manager, which
+// only says when.
+struct Steering {
+  void (*ParseConfig)(const std::string& folder, const std::string& file_name,
+                      InitConfigBase::XmlConfigType type) = nullptr;
+  void (*ProcessEnvironment)(const char* variable) = nullptr;
+  // The worker ends with the result.
+  std::shared_ptr<void> (*StartWorker)(const InitConfig& config, PortRange ports) = nullptr;
+};
 
 // The channels of the process, with start-up, shutdown and the ways in for events. It works before
 // start-up and after shutdown too, only without configuration files and worker thread.
 class LoggingManager : public ChannelManager {
  public:
   // These two are for the main thread; logging.h describes them.
-  uint32_t InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer);
+  uint32_t InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer,
+                        const Steering& steering);
   bool Deinitialize(uint32_t cookie);
   // True from the first shutdown on, for good.
   bool Deinitializing() const { return deinitializing_; }
@@ -38,24 +47,26 @@ class LoggingManager : public ChannelManager {
   uint64_t NextSectionId() { return ++sections_; }
 
   TraceRedirector& GetTraceRedirector() { return redirector_; }
+  std::optional<UdpAddress> GetOwnReceiver() override { return redirector_.GetReceiver(); }
 
  private:
   friend LoggingManager& Logger();
 
   LoggingManager();
-  ~LoggingManager();
+  ~LoggingManager() override;
 
   void CompleteInitialization();
   void Stop();
 
   InitConfig config_;  // Under the lock.
+  Steering steering_;  // Likewise.
   uint32_t cookie_ = 0;
   pid_t owner_;  // A forked child must leave its parent's files, locks and sockets alone.
   std::atomic<bool> configuration_pending_ = false;
   std::atomic<bool> deinitializing_ = false;
   std::atomic<uint64_t> sections_ = 0;
   TraceRedirector redirector_;
-  std::unique_ptr<Worker> worker_;
+  std::shared_ptr<void> worker_;
 };
 
 // The one manager. It is stopped when the process exits but never destroyed, so that late static

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/testing/fixtures.h"
 
 namespace Logging::Testing {

@@ -4,7 +4,7 @@
 #include <regex>
 
 #include "trelvik/core/text/ascii.h"
-#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/events/self_trace.h"
 
 namespace Logging {
 namespace {

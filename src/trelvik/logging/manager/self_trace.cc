@@ -1,7 +1,7 @@
-#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/events/self_trace.h"
 
 #include "trelvik/core/debug/assertion.h"
-#include "trelvik/logging/manager/contain.h"
+#include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/manager/logging_manager.h"
 
 namespace Logging {

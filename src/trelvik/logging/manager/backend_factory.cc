@@ -1,18 +1,19 @@
-#include "trelvik/logging/backends/backend_factory.h"
+#include "trelvik/logging/manager/backend_factory.h"
 
 #include "trelvik/logging/backends/console_backend.h"
 #include "trelvik/logging/backends/file_backend.h"
 #include "trelvik/logging/backends/file_folder_backend.h"
 #include "trelvik/logging/backends/shared_file_backend.h"
 #include "trelvik/logging/backends/simple_backends.h"
-#include "trelvik/logging/control/gate_backend.h"
+#include "trelvik/logging/gates/gate_backend.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/log_scope/gz_compressor.h"
 #include "trelvik/logging/log_scope/log_scope_backend.h"
 
 namespace Logging {
 
-std::shared_ptr<Backend> CreateBackend(ChannelType type, const BackendSettings& settings) {
+std::shared_ptr<Backend> CreateBackend(ChannelType type, const BackendSettings& settings,
+                                       GateHost& gate_host) {
   const std::string home_dir = settings.LogFolder.empty() ? GetExeDirectory() : settings.LogFolder;
   switch (type) {
     case ChannelType::kNull:
@@ -26,7 +27,7 @@ std::shared_ptr<Backend> CreateBackend(ChannelType type, const BackendSettings& 
     case ChannelType::kCustom:
       return std::make_shared<CustomBackend>();
     case ChannelType::kGate:
-      return std::make_shared<GateBackend>(settings.Ports);
+      return std::make_shared<GateBackend>(gate_host, settings.Ports);
     case ChannelType::kLogScope:
       return std::make_shared<LogScopeBackend>(home_dir);
     case ChannelType::kFileFolder:

@@ -1,14 +1,14 @@
-#include "trelvik/logging/control/trace_redirector.h"
+#include "trelvik/logging/gates/trace_redirector.h"
 
 #include <utility>
 
-#include "trelvik/logging/control/gate_backend.h"
-#include "trelvik/logging/manager/self_trace.h"
+#include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/gates/gate_backend.h"
 
 namespace Logging {
 
-void TraceRedirector::Create(PortRange ports, uint16_t receiver_port) {
-  auto gate = std::make_shared<GateBackend>(ports);
+void TraceRedirector::Create(GateHost& host, PortRange ports, uint16_t receiver_port) {
+  auto gate = std::make_shared<GateBackend>(host, ports);
   const GateConfig config(receiver_port, nullptr, nullptr, /*filter=*/false);
   if (gate->SetConfig("trace-redirector", config) != LOGGING_RC_NOERROR) {
     LogTrace("Unable to start trace redirector");

@@ -1,4 +1,4 @@
-#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/gates/packets.h"
 
 #include <gmock/gmock.h>
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "trelvik/logging/backends/backend.h"
+#include "trelvik/logging/gates/gate_backend.h"
 #include "trelvik/logging/host/udp_socket.h"
 
 namespace Logging {
@@ -16,7 +17,8 @@ struct BackendSettings {
 };
 
 // A back end that still needs its SetConfig; null for a type that has none.
-std::shared_ptr<Backend> CreateBackend(ChannelType type, const BackendSettings& settings);
+std::shared_ptr<Backend> CreateBackend(ChannelType type, const BackendSettings& settings,
+                                       GateHost& gate_host);
 
 // Ends what back ends run in the background, once the last channel is gone. It may be called
 // again, also while the process exits and some static objects are destroyed already.

@@ -1,5 +1,5 @@
 // How logging speaks of itself. All of it is silent once logging is shutting down, never throws
-// and leaves errno alone.
+// and leaves errno alone. Every folder calls it, so it is declared here; the manager defines it.
 #pragma once
 
 namespace Logging {

@@ -1,14 +1,27 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "trelvik/logging/backends/backend.h"
-#include "trelvik/logging/control/packets.h"
+#include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/host/udp_socket.h"
 
 namespace Logging {
+
+// What a gate asks of its own process.
+class GateHost {
+ public:
+  virtual std::string GetDefaultChannel() = 0;
+  // None while the process has no receiver.
+  virtual std::optional<UdpAddress> GetOwnReceiver() = 0;
+
+ protected:
+  virtual ~GateHost() = default;
+};
 
 // Sends each event as a UDP packet to a receiver, which delivers it to its channel of the same
 // name. A filtering gate asks for the receiver's channels when it is configured, and sends only
@@ -16,7 +29,7 @@ namespace Logging {
 class GateBackend final : public BaseBackend<GateConfig, BF_SERIALIZE> {
  public:
   // The gate's own socket takes a port of this range.
-  explicit GateBackend(PortRange ports) : ports_(ports) {}
+  GateBackend(GateHost& host, PortRange ports) : host_(host), ports_(ports) {}
 
   bool SkipEvent(const LogEvent& event) const override;
 
@@ -29,11 +42,13 @@ class GateBackend final : public BaseBackend<GateConfig, BF_SERIALIZE> {
   LoggingResult ApplyConfig(const char* channel) override;
   std::vector<Property> BuildPropertyArray() override;
 
+  const char* ChannelAtReceiver(const LogEvent& event) const;
   // Here the empty name is the receiver's default channel.
   bool ApplyFilter(std::string_view channel, int level);
   void ReceiveChannels();
   std::optional<std::string_view> ReceiveConfigPacket();
 
+  GateHost& host_;
   const PortRange ports_;
   UDPSocket socket_;
   UdpAddress receiver_;

@@ -10,13 +10,14 @@
 namespace Logging {
 
 class GateBackend;
+class GateHost;
 
 // A gate outside the channel map that leads to this process's own receiver. Through it a thread
 // that must not deliver an event has the worker thread do so later. Any thread may use it.
 class TraceRedirector {
  public:
   // When no port is free for the gate, asynchronous events stay without a way.
-  void Create(PortRange ports, uint16_t receiver_port);
+  void Create(GateHost& host, PortRange ports, uint16_t receiver_port);
   void Release();
 
   // Between Create and Release, the receiver's address.

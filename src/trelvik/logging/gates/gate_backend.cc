@@ -1,10 +1,9 @@
-#include "trelvik/logging/control/gate_backend.h"
+#include "trelvik/logging/gates/gate_backend.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "trelvik/logging/host/waitable_objects.h"
-#include "trelvik/logging/manager/logging_manager.h"
 
 namespace Logging {
 namespace {
@@ -12,13 +11,6 @@ namespace {
 constexpr std::chrono::milliseconds kListPacketTimeout{5000};
 // Room for many thousands of channels, yet an end to a list that never says it is over.
 constexpr int kMaxListPackets = 64;
-
-const char* ChannelAtReceiver(const LogEvent& event) {
-  const ChannelName channel = event.GetChannelID();
-  // Asynchronous events come from threads that must keep away from the channel map.
-  if (!event.IsAsync() && channel.Text() == Logger().GetDefaultChannel()) return "";
-  return channel.c_str();
-}
 
 }  // namespace
 
@@ -40,7 +32,7 @@ LoggingResult GateBackend::ApplyConfig(const char*) {
 
 bool GateBackend::SkipEvent(const LogEvent& event) const {
   // Sent back to this process's own receiver, a received event would circle for ever.
-  if (event.IsReceived() && receiver_ == Logger().GetTraceRedirector().GetReceiver()) return true;
+  if (event.IsReceived() && receiver_ == host_.GetOwnReceiver()) return true;
   return Config.Filter ? !Config.Enabled : Backend::SkipEvent(event);
 }
 
@@ -60,6 +52,13 @@ void GateBackend::HandleEvent(LogEvent& event) {
   if (socket_.SendTo(receiver_, packet.Encode()) || event.IsAsync()) return;
   TraceAfterEvent(kDebug, "GateBackend: unable to send packet to " + Config.Server + ':' +
                               std::to_string(Config.Port) + " error\n");
+}
+
+const char* GateBackend::ChannelAtReceiver(const LogEvent& event) const {
+  const ChannelName channel = event.GetChannelID();
+  // Asynchronous events come from threads that must keep away from the channel map.
+  if (!event.IsAsync() && channel.Text() == host_.GetDefaultChannel()) return "";
+  return channel.c_str();
 }
 
 bool GateBackend::ApplyFilter(std::string_view channel, int level) {
