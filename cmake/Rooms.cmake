@@ -20,7 +20,8 @@ endfunction()
 #
 # USES names the only rooms whose headers this one may include. FOLDERS lists the room's folders
 # from the ground up: each may include those named beside it, what they use, and the headers of the
-# folders that it lies in. tests/house checks both.
+# folders that it lies in; the room's own folder has its place in that order only if it is listed,
+# as ".". tests/house checks both.
 # A shared room exports what is marked TRELVIK_EXPORT and nothing else.
 function(trelvik_room name kind)
   cmake_parse_arguments(arg "" "" "USES;LIBRARIES;FOLDERS" ${ARGN})
@@ -54,6 +55,8 @@ function(trelvik_program name)
   cmake_parse_arguments(arg "" "" "SOURCES;USES" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_USES})
+  # The stack of an assertion can name only the functions that the program exports.
+  set_target_properties(${name} PROPERTIES ENABLE_EXPORTS ON)
   trelvik_resource_module(${name})
 endfunction()
 

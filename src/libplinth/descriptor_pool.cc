@@ -19,7 +19,7 @@ constexpr int kStatusFlags = O_APPEND | O_NONBLOCK;
 // What a parked descriptor can still be made to honour. O_CREAT means nothing for a file that is
 // there; without it here, each refused attempt to create a locked file would park one more.
 constexpr int kReusableFlags =
-    O_ACCMODE | O_CREAT | O_TRUNC | O_CLOEXEC | kStatusFlags | kShareLocks;
+    O_ACCMODE | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW | kStatusFlags | kShareLocks;
 
 int AccessMode(int flags) { return flags & O_ACCMODE; }
 
@@ -92,7 +92,8 @@ int DescriptorPool::DoLockOp(const FileRegion& region, LockType type, bool wait)
 
 int DescriptorPool::ReuseSpare(const char* path, int flags) {
   struct stat status;
-  if ((flags & ~kReusableFlags) != 0 || stat(path, &status) != 0) return -1;
+  const int follow = (flags & O_NOFOLLOW) != 0 ? AT_SYMLINK_NOFOLLOW : 0;
+  if ((flags & ~kReusableFlags) != 0 || fstatat(AT_FDCWD, path, &status, follow) != 0) return -1;
   const auto volume = Platform::VolumeOf(path).value_or(Platform::Volume{});
 
   const std::lock_guard lock(mutex_);

@@ -235,7 +235,11 @@ TEST_F(FileLock, ARangeLockSurvivesRefusedOpensWhichDoNotPileUp) {
   ASSERT_EQ(Lock(holder, F_WRLCK, 1, 3), 0);
   for (int round = 0; round < 10; ++round) {
     EXPECT_EQ(ErrnoOf(Open(O_RDWR | O_CREAT | O_TRUNC | kOpenExclusiveLock)), EWOULDBLOCK);
+    EXPECT_EQ(ErrnoOf(Open(O_RDWR | O_NOFOLLOW | kOpenExclusiveLock)), EWOULDBLOCK);
   }
+  const std::string link = path_ + ".link";
+  ASSERT_EQ(symlink(path_.c_str(), link.c_str()), 0);
+  EXPECT_EQ(ErrnoOf(LinuxExOpen(link.c_str(), O_RDWR | O_NOFOLLOW, 0)), ELOOP);
   EXPECT_EQ(LockedBytes(), ".www............");
   EXPECT_EQ(OpenDescriptors(), before + 2);
 

@@ -5,6 +5,8 @@
 
 #include <cerrno>
 
+#include "platform/access_lists.h"
+
 namespace Platform {
 namespace {
 
@@ -54,8 +56,12 @@ int SetAttribute(int fd, const std::string& name, std::string_view value) {
   return fsetxattr(fd, HostName(name).c_str(), value.data(), value.size(), 0);
 }
 
+int SetAttribute(const char* path, const std::string& name, std::string_view value) {
+  return lsetxattr(path, HostName(name).c_str(), value.data(), value.size(), 0);
+}
+
 bool IsBoundToOwnerAndMode(std::string_view name) {
-  return name == "security.capability" || name == "system.posix_acl_access";
+  return name == "security.capability" || name == kAccessListName || name == kDefaultListName;
 }
 
 }  // namespace Platform

@@ -16,7 +16,7 @@ namespace Platform {
 inline constexpr size_t kMaxAttributeSize = 65536;
 
 // The name under which the extended access list of macOS travels. It is no attribute, and this host
-// has no such lists: its own are attributes like any other.
+// has no such lists: its own are in access_lists.h.
 inline constexpr std::string_view kExtendedAclName = "com.apple.system.Security";
 
 // Each reads in one call, so its result is true for one moment however the file changes.
@@ -27,6 +27,7 @@ int GetAttribute(const char* path, const std::string& name, std::string& value);
 bool IsMissingAttribute(int number);
 
 int SetAttribute(int fd, const std::string& name, std::string_view value);
+int SetAttribute(const char* path, const std::string& name, std::string_view value);
 
 // Whether an attribute must be set last: a change of the owner would remove it, or it may take away
 // the right to set others.

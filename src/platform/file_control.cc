@@ -24,14 +24,28 @@ int Advise(int fd, int advice) {
   return error == 0 ? 0 : Fail(error);
 }
 
-int NoFlags(int fd) {
-  struct stat status;
-  return fstat(fd, &status) == 0 ? Fail(ENOTSUP) : -1;
-}
+struct FileFlag {
+  uint32_t Host;  // the same for `statx` and `ioctl`
+  uint32_t Reported;
+  uint32_t Accepted;
+};
 
-int NoFlags(const char* path) {
-  struct stat status;
-  return lstat(path, &status) == 0 ? Fail(ENOTSUP) : -1;
+constexpr FileFlag kFileFlags[] = {{FS_NODUMP_FL, 0x1, 0x1},
+                                   {FS_IMMUTABLE_FL, 0x20000, 0x20002},
+                                   {FS_APPEND_FL, 0x40000, 0x40004}};
+
+// Without opening the file: closing it again would end this process's record locks on it.
+int ReadFlags(int fd, const char* path, uint32_t& flags) {
+  struct statx status;
+  if (statx(fd, path, AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW, STATX_TYPE, &status) != 0) return -1;
+  const bool may_have_flags = S_ISREG(status.stx_mode) || S_ISDIR(status.stx_mode);
+  if (!may_have_flags || (status.stx_attributes_mask & STATX_ATTR_NODUMP) == 0)
+    return Fail(ENOTSUP);
+  flags = 0;
+  for (const FileFlag& flag : kFileFlags) {
+    if ((status.stx_attributes & flag.Host) != 0) flags |= flag.Reported;
+  }
+  return 0;
 }
 
 }  // namespace
@@ -78,10 +92,18 @@ int MapBlock(int fd, int64_t logical_block, int64_t& physical_block) {
   return 0;
 }
 
-int GetFileFlags(int fd, uint32_t&) { return NoFlags(fd); }
-int SetFileFlags(int fd, uint32_t) { return NoFlags(fd); }
-int GetFileFlags(const char* path, uint32_t&) { return NoFlags(path); }
-int SetFileFlags(const char* path, uint32_t) { return NoFlags(path); }
+int GetFileFlags(int fd, uint32_t& flags) { return ReadFlags(fd, "", flags); }
+int GetFileFlags(const char* path, uint32_t& flags) { return ReadFlags(AT_FDCWD, path, flags); }
+
+int SetFileFlags(int fd, uint32_t flags) {
+  uint32_t host = 0;
+  if (GetFileFlags(fd, host) != 0) return -1;
+  if (ioctl(fd, FS_IOC_GETFLAGS, &host) != 0) return Fail(errno == ENOTTY ? ENOTSUP : errno);
+  for (const FileFlag& flag : kFileFlags) {
+    host = (flags & flag.Accepted) != 0 ? host | flag.Host : host & ~flag.Host;
+  }
+  return ioctl(fd, FS_IOC_SETFLAGS, &host);
+}
 
 int SetMode(const char* path, mode_t mode) {
   if (lchmod(path, mode) == 0) return 0;

@@ -1,5 +1,8 @@
 #include "platform/sockets.h"
 
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <sys/socket.h>
 
 namespace Platform {
@@ -32,6 +35,34 @@ std::optional<uid_t> PeerUser(int socket) {
   socklen_t size = sizeof peer;
   if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) return std::nullopt;
   return peer.uid;
+}
+
+std::optional<uid_t> DatagramSenderUser(const sockaddr_in& sender, const sockaddr_in& receiver) {
+  struct {
+    nlmsghdr Header;
+    inet_diag_req_v2 Body;
+  } query{};
+  query.Header = {
+      .nlmsg_len = sizeof query, .nlmsg_type = SOCK_DIAG_BY_FAMILY, .nlmsg_flags = NLM_F_REQUEST};
+  query.Body.sdiag_family = AF_INET;
+  query.Body.sdiag_protocol = IPPROTO_UDP;
+  // The host finds the socket that an answer would reach.
+  query.Body.id = {.idiag_sport = receiver.sin_port,
+                   .idiag_dport = sender.sin_port,
+                   .idiag_src = {receiver.sin_addr.s_addr},
+                   .idiag_dst = {sender.sin_addr.s_addr},
+                   .idiag_cookie = {INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE}};
+  struct {
+    nlmsghdr Header;
+    inet_diag_msg Body;
+  } answer{};
+  const UniqueFd host = OpenSocket(AF_NETLINK, SOCK_DGRAM, NETLINK_SOCK_DIAG);
+  if (!host || send(host.Get(), &query, sizeof query, 0) < 0 ||
+      recv(host.Get(), &answer, sizeof answer, MSG_DONTWAIT) != sizeof answer ||
+      answer.Header.nlmsg_type != SOCK_DIAG_BY_FAMILY) {
+    return std::nullopt;
+  }
+  return answer.Body.idiag_uid;
 }
 
 }  // namespace Platform

@@ -2,6 +2,7 @@
 // program; on failure there is none, and errno tells why.
 #pragma once
 
+#include <netinet/in.h>
 #include <sys/types.h>
 #include <sys/uio.h>
 
@@ -24,5 +25,9 @@ ssize_t SendWithoutSignal(int socket, std::span<iovec> parts);
 
 // The effective user of the process at the other end of a local socket.
 std::optional<uid_t> PeerUser(int socket);
+
+// The user who owns the socket that has sent a datagram from `sender` to `receiver`. None when that
+// socket is closed by now, or when the host cannot tell.
+std::optional<uid_t> DatagramSenderUser(const sockaddr_in& sender, const sockaddr_in& receiver);
 
 }  // namespace Platform

@@ -21,7 +21,8 @@ StackFrame Describe(const void* address) {
   std::array<char, 24> offset;
   std::snprintf(offset.data(), offset.size(), "+0x%zx", Distance(info.dli_fbase, address));
 
-  StackFrame frame{.Place = std::string(path.substr(path.rfind('/') + 1)) + offset.data()};
+  StackFrame frame{.Address = address,
+                   .Place = std::string(path.substr(path.rfind('/') + 1)) + offset.data()};
   if (info.dli_sname != nullptr) {
     frame.Symbol = info.dli_sname;
     frame.Offset = Distance(info.dli_saddr, address);

@@ -7,7 +7,8 @@
 namespace Platform {
 
 struct StackFrame {
-  std::string Place;   // the module and the address inside it, as addr2line takes them
+  const void* Address = nullptr;  // where its call returns to
+  std::string Place;              // the module and the address inside it, as addr2line takes them
   std::string Symbol;  // still mangled; empty when the module exports none for the address
   size_t Offset = 0;   // from the symbol
 };

@@ -32,11 +32,12 @@ class Room:
     def folder_of(self, file):
         """The innermost declared folder around a file; for none, the folder that it is in."""
         parents = file.relative_to(self.path).parents
-        return next((folder for folder in parents if folder in self.folders), parents[0])
+        return next((folder for folder in parents[:-1] if folder in self.folders), parents[0])
 
     def reach(self, folder):
         """The folders whose headers `folder` may include."""
-        return {folder, *folder.parents}.union(*map(self.reach, self.folders.get(folder, [])))
+        around = set(folder.parents) - ({TOP} & self.folders.keys())
+        return {folder, *around}.union(*map(self.reach, self.folders.get(folder, [])))
 
 
 def read_rooms():

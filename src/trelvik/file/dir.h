@@ -211,6 +211,10 @@ class o_dir : public virtual file_object {
   virtual std::unique_ptr<ro_dir> OpenDirOfFileO(Common::StringView& name) = 0;
 
   virtual void Remove(Common::StringView name) = 0;
+  // The same for an entry whose name may be no valid text.
+  virtual void RemoveEntry(Common::StringView name, const file_identifier* /*identifier*/) {
+    Remove(name);
+  }
   virtual void Rename(Common::StringView old_name, Common::StringView new_name) = 0;
   // With the name "." these two act on the directory itself, which need not exist to be opened.
   virtual void CreateDir(Common::StringView name, const file_access_internals* access) = 0;

@@ -64,17 +64,22 @@ class TreeRemover {
     bool Listed;
   };
 
+  struct ListedFile {
+    Common::String Name;
+    std::unique_ptr<file_identifier> Identifier;  // Null where the back end has none.
+  };
+
   // Removes the entries that are no directories and puts the directories on the stack.
   void RemoveFiles(rio_dir& dir) {
-    const std::vector<Common::String> names = List(dir);
-    for (auto name = names.rbegin(); name != names.rend(); ++name) {
-      dir.Remove(*name);
+    const std::vector<ListedFile> files = List(dir);
+    for (auto file = files.rbegin(); file != files.rend(); ++file) {
+      dir.RemoveEntry(file->Name, file->Identifier.get());
       Record(dir);
     }
   }
 
-  std::vector<Common::String> List(rio_dir& dir) {
-    std::vector<Common::String> files;
+  std::vector<ListedFile> List(rio_dir& dir) {
+    std::vector<ListedFile> files;
     const auto entry = dir.GetIterator();
     if (!entry) {
       Record(dir);
@@ -83,7 +88,7 @@ class TreeRemover {
     for (; !entry->HasError(); entry->Next()) {
       const file_type type = entry->FileType();
       if (!IsDirectory(type)) {
-        files.push_back(entry->FileName());
+        files.push_back({entry->FileName(), entry->GetIdentifier()});
       } else if (type == file_type::directory || StandsForAnotherPlace(type)) {
         auto child = dir.OpenDir(entry.get());
         if (child) pending_.push_back({std::move(child), type != file_type::directory});

@@ -90,16 +90,17 @@ TEST_F(FileUtilities, CopiesToTheEndAndTellsWhoFailed) {
   EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), nullptr)), 0x40003u);
 }
 
-TEST_F(FileUtilities, FlagsAreUnsupportedForWhatExists) {
-  const auto file = dir_->Create(u"file", lock_mode::whole_file, nullptr);
+TEST_F(FileUtilities, FlagsAreUnsupportedWhereTheHostHasNone) {
+  Shell("touch file && ln -s file link");
+  const auto file = dir_->OpenI(u"/proc/version", lock_mode::byte_ranges);
   uint32_t flags = 7;
   EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"missing", flags)), 0x40011u);
   EXPECT_EQ(flags, 7u);
   EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"file", flags)), 0x4000Eu);
   EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"missing", flags)), 0x40011u);
-  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"file", flags)), 0x4000Eu);
+  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"link", flags)), 0x4000Eu);
   EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"missing", 1)), 0x40011u);
-  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"file", 1)), 0x4000Eu);
+  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"/proc/version", 1)), 0x4000Eu);
   EXPECT_EQ(CodeOf(SetMacFlags(*file, 1)), 0x4000Eu);
 }
 

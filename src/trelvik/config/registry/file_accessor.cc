@@ -3,7 +3,10 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <filesystem>
 
+#include "platform/access_lists.h"
+#include "platform/extended_attributes.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/threads/thread.h"
@@ -19,7 +22,9 @@ constexpr file_access_internals kOwnerOnly{.UnixMode = S_IRUSR | S_IWUSR, .Follo
 // Each lost attempt means that somebody else is at work on a file. The limit is for a file system
 // on which a file never looks the same twice.
 constexpr int kMaxLockAttempts = 10000;
-constexpr uint32_t kDeadlockPauseMs = 1;
+constexpr uint32_t kLockPauseMs = 1;
+// The host takes the locks of a killed saver back one after the other.
+constexpr int kTemporaryLockAttempts = 1000;
 
 void LockFirstByte(ri_file& file) { file.LockShared(0, 1, /*wait=*/true); }
 void LockFirstByte(rio_file& file) { file.LockExclusive(0, 1, /*wait=*/true); }
@@ -55,7 +60,7 @@ Error FileAccessor::OpenLocked(std::unique_ptr<File>& file, Open open) {
     LockFirstByte(*opened);
     const Error refusal = Unless(kFileUnsupported, opened->TakeError());
     if (IsSeemingDeadlock(refusal)) {
-      Sleep(kDeadlockPauseMs);
+      Sleep(kLockPauseMs);
       continue;
     }
     if (refusal) return refusal;
@@ -92,9 +97,14 @@ Error FileAccessor::Remove() {
 }
 
 Error FileAccessor::TmpOpenO(std::unique_ptr<ro_file>& temporary) {
-  std::unique_ptr<ro_file> created =
-      folder_->CreateO(TmpName(), lock_mode::whole_file, &kOwnerOnly);
-  if (!created) return folder_->TakeError();
+  std::unique_ptr<ro_file> created;
+  for (int attempt = 1;; ++attempt) {
+    created = folder_->CreateO(TmpName(), lock_mode::whole_file, &kOwnerOnly);
+    if (created) break;
+    Error error = folder_->TakeError();
+    if (error.Code() != kFileLockError || attempt == kTemporaryLockAttempts) return error;
+    Sleep(kLockPauseMs);
+  }
   created_temporary_ = true;
   if (Error error = CopyAccessRights()) return error;
   temporary = std::move(created);
@@ -102,14 +112,25 @@ Error FileAccessor::TmpOpenO(std::unique_ptr<ro_file>& temporary) {
 }
 
 Error FileAccessor::CopyAccessRights() {
+  const std::string temporary = ConvertToUtf8(folder_->FullPath() + TmpName());
   struct stat status = {};
-  if (!Describe(Path(), status)) {
+  if (!Describe(Path(), status) || Platform::RemoveAccessLists(temporary.c_str()) != 0) {
     const int number = errno;
     return FileError(LINE_TAG, kFileReadError).AddPosixError(LINE_TAG, number);
   }
   // Who may not give a file away may still be a member of its group.
   folder_->SetUnixOwner(TmpName(), status.st_uid, status.st_gid);
   if (folder_->TakeError()) folder_->SetUnixOwner(TmpName(), static_cast<uid_t>(-1), status.st_gid);
+
+  std::error_code gone;
+  const std::string file = std::filesystem::canonical(ConvertToUtf8(Path()), gone);
+  std::string list;
+  if (Platform::GetAttribute(file.c_str(), Platform::kAccessListName, list) == 0) {
+    // The list brings its mode along.
+    if (Platform::SetAttribute(temporary.c_str(), Platform::kAccessListName, list) == 0)
+      return Success;
+    status.st_mode &= Platform::ModeBitsWithoutList(list);
+  }
   folder_->SetUnixPermissions(TmpName(), status.st_mode & ACCESSPERMS);
   return folder_->TakeError();
 }

@@ -28,8 +28,8 @@ class FileAccessor {
 
   // The steps of a replacement, all under the lock of OpenIO.
 
-  // An empty temporary file with the file's mode and, as far as permitted, its owner. A lock error
-  // when somebody else holds it open.
+  // An empty temporary file with the file's mode, its access list and, as far as permitted, its
+  // owner. A lock error when somebody else holds it open for a second.
   Error TmpOpenO(std::unique_ptr<ro_file>& temporary);
 
   // Gives the file's present content a second name, which no earlier content has.

@@ -1,15 +1,21 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <functional>
 #include <future>
 #include <thread>
 
+#include "platform/unique_fd.h"
+#include "tests/support/access_list.h"
 #include "tests/support/command.h"
 #include "tests/support/full_disk.h"
 #include "trelvik/config/registry/file_accessor.h"
@@ -271,6 +277,79 @@ TEST_F(RegistryFiles, ASaveDoesNotFollowALinkInThePlaceOfItsTemporaryFile) {
   Set(App(), u"B", u"1");
   EXPECT_THAT(TakeFailures(), ElementsAre(kFileCreateError));
   EXPECT_EQ(ReadFile(PathOf("victim")), "precious");
+}
+
+TEST_F(RegistryFiles, KeepTheirAccessListAndInheritNone) {
+  const std::string file = ShellQuote(PathOf("App.config"));
+  const auto rights = [&] {
+    return RunCommand("stat -c %a " + file + "; getfattr --absolute-names -dm acl -e hex " + file)
+        .output;
+  };
+  WriteApp("");
+  for (const std::string& change :
+       {SetList("default", ShellQuote(PathOf(""))), SetList("access", file)}) {
+    ASSERT_EQ(RunCommand(change).status, 0);
+    const std::string before = rights();
+    Set(App(), u"B", ToString(change.size()));
+    EXPECT_EQ(rights(), before);
+  }
+}
+
+TEST_F(RegistryFiles, ASaveWaitsForTheTemporaryFileOfADyingSaver) {
+  WriteApp("");
+  const int dying = creat(PathOf("App.config.tmp").c_str(), 0600);
+  ASSERT_EQ(flock(dying, LOCK_EX), 0);
+  const std::jthread host([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    close(dying);
+  });
+  Set(App(), u"B", u"1");
+  EXPECT_EQ(Dump(App()), "B=1");
+}
+
+// REGISTRY_KILLS in the environment asks for another number of kills.
+TEST_F(RegistryFiles, NoChangeIsLostWhenWhoeverHoldsTheLockIsKilled) {
+  constexpr uint32_t kMostChanges = 100000;
+  struct Shared {
+    std::atomic<uint32_t> Next;
+    std::atomic<bool> Returned[kMostChanges];
+  };
+  auto& shared = *static_cast<Shared*>(
+      mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+  const auto start_writer = [&] {
+    const pid_t writer = fork();
+    if (writer != 0) return writer;
+    for (uint32_t n; (n = shared.Next++) < kMostChanges; shared.Returned[n] = true) {
+      Set(App(), ToString(n), n);
+    }
+    _exit(0);
+  };
+  const auto end_writer = [](pid_t writer) {
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+  };
+  WriteApp("");
+  std::vector<pid_t> writers(8);
+  std::ranges::generate(writers, start_writer);
+  for (int kills = std::stoi(getenv("REGISTRY_KILLS") ? getenv("REGISTRY_KILLS") : "40");
+       kills > 0;) {
+    struct flock holder = {.l_type = F_RDLCK, .l_len = 1};
+    const Platform::UniqueFd file(open(PathOf("App.config").c_str(), O_RDONLY));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1 + kills % 7));
+    fcntl(file.Get(), F_GETLK, &holder);
+    if (const auto victim = std::ranges::find(writers, holder.l_pid); victim != writers.end()) {
+      end_writer(*victim);
+      *victim = start_writer();
+      --kills;
+    }
+  }
+  std::ranges::for_each(writers, end_writer);
+
+  const Key app = App();
+  for (uint32_t n = 0; n < shared.Next; ++n) {
+    if (!shared.Returned[n]) continue;
+    EXPECT_EQ(Get(app, ToString(n)), RegValueData(n));
+  }
 }
 
 TEST_F(RegistryFiles, KeepTheirModeAndOwner) {

@@ -20,7 +20,6 @@ constexpr size_t kMessageCapacity = 540;
 constexpr uint32_t kAssertionModule = 0;
 constexpr uint32_t kAssertionCode = 27;
 constexpr int kStackFrames = 32;
-constexpr int kOwnFrames = 2;
 
 constinit std::atomic<AssertionLogger> event_sink = nullptr;
 // The sink is the logging library, whose own assertions would come back here without end.
@@ -62,21 +61,22 @@ void Report(const Settings& settings, const char* text) {
   }
 }
 
-void ReportStack(const Settings& settings) {
+void ReportStack(const Settings& settings, const void* caller) {
   std::string stack;
-  const auto collect = [&stack](int index, const std::string& line) {
-    if (index >= kOwnFrames) stack.append(stack.empty() ? "" : "\n").append(line);
+  const auto collect = [&stack](int /*index*/, const std::string& line) {
+    stack.append(stack.empty() ? "" : "\n").append(line);
     return true;
   };
-  DumpStack({kStackFrames, collect});
+  DumpStack({kStackFrames, collect, caller});
   if (!stack.empty()) Report(settings, stack.c_str());
 }
 
-void Handle(const Settings& settings, const char* expression, const char* message) {
+void Handle(const Settings& settings, const char* expression, const char* message,
+            const void* caller) {
   try {
     if (message != nullptr) Report(settings, message);
     if (settings.Has(kAssertStack) && settings.Has(kAssertLog | kAssertEvent)) {
-      ReportStack(settings);
+      ReportStack(settings, caller);
     }
     if (settings.Has(kAssertBreak) || (settings.Has(kAssertMessageBox) && expression != nullptr)) {
       Platform::BreakIntoDebugger();
@@ -87,7 +87,7 @@ void Handle(const Settings& settings, const char* expression, const char* messag
   if (settings.Has(kAssertAbort)) std::abort();
 }
 
-bool Process(const char* expression, const char* message) {
+bool Process(const char* expression, const char* message, const void* caller) {
   static const Settings settings = ReadSettings();
   if (!settings.Mode) return false;
   if (handling_assertion) {
@@ -95,7 +95,7 @@ bool Process(const char* expression, const char* message) {
     return true;
   }
   handling_assertion = true;
-  Handle(settings, expression, message);
+  Handle(settings, expression, message, caller);
   handling_assertion = false;
   return true;
 }
@@ -104,16 +104,18 @@ bool Process(const char* expression, const char* message) {
 }  // namespace Common
 
 void AssertionFailed(const char* expression, const char* file, int line) noexcept {
+  const int callers_errno = errno;
   std::array<char, Common::kMessageCapacity> message;
   const int length =
       std::snprintf(message.data(), message.size(), "Assertion failed: %s, file %s, line %d",
                     expression, file, line);
-  ProcessAssert(expression, length >= 0 ? message.data() : nullptr);
+  Common::Process(expression, length >= 0 ? message.data() : nullptr, __builtin_return_address(0));
+  errno = callers_errno;
 }
 
 bool ProcessAssert(const char* expression, const char* message) noexcept {
   const int callers_errno = errno;
-  const bool switched_on = Common::Process(expression, message);
+  const bool switched_on = Common::Process(expression, message, __builtin_return_address(0));
   errno = callers_errno;
   return switched_on;
 }

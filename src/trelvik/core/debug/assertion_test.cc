@@ -8,6 +8,11 @@
 
 #include "tests/support/temp_dir.h"
 
+[[gnu::noinline]] void FailByName() {
+  AssertionFailed("x > 0", "f", 3);
+  _exit(0);
+}
+
 namespace {
 
 using testing::ExitedWithCode;
@@ -83,6 +88,11 @@ TEST_F(Assertion, LogFileIsAppendedToIfItOpens) {
     Fail();
   };
   EXPECT_EXIT(FailInMode("log", nullptr, fail_into_nowhere), ExitedWithCode(0), Prints(kMessage));
+}
+
+TEST_F(Assertion, TheStackBeginsWithTheCallerByName) {
+  EXPECT_EXIT(FailInMode("log stack", nullptr, FailByName), ExitedWithCode(0),
+              testing::ContainsRegex("^" + kMessage + "[^\n]* FailByName\\(\\) "));
 }
 
 }  // namespace

@@ -35,8 +35,9 @@ std::string FormatFrame(const Platform::StackFrame& frame) {
 }  // namespace
 
 bool DumpStack(const DumpStackParam& param) {
-  const auto frames =
-      Platform::CaptureStackFrames(static_cast<size_t>(std::max(param.FrameCount, 0)));
+  auto frames = Platform::CaptureStackFrames(static_cast<size_t>(std::max(param.FrameCount, 0)));
+  const auto first = std::ranges::find(frames, param.From, &Platform::StackFrame::Address);
+  if (first != frames.end()) frames.erase(frames.begin(), first);
   int index = 0;
   for (const Platform::StackFrame& frame : frames) {
     if (!param.Callback(index++, FormatFrame(frame))) return false;

@@ -89,9 +89,8 @@ bool EasyFileRestorer::IsFolder() const {
 
 void EasyFileRestorer::CreateNode(const posix_identity& identity) {
   if (!MayCreate(identity.Type)) return;
-  const uint32_t mode =
-      identity.Permissions == kUnknownAttribute ? kPrivateMode : identity.Permissions;
-  dir_.CreateDeviceNode(name_, identity.Type, mode, identity.DeviceMajor, identity.DeviceMinor);
+  dir_.CreateDeviceNode(name_, identity.Type, kPrivateMode, identity.DeviceMajor,
+                        identity.DeviceMinor);
   if (ProceedError()) type_ = identity.Type;
 }
 

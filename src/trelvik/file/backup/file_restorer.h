@@ -23,11 +23,12 @@ class EasyFileRestorer : Common::NonCopyable {
   void Forgive() { failure_ = Common::Success; }
 
   bool Exists() const { return type_.has_value(); }
+  std::optional<file_type> Type() const { return type_; }
   // The regular file being written, locked as a whole; null for other entries.
   ro_file* Target() const { return target_.get(); }
 
   // Each makes the entry, unless it is there. One of another type is the failure "corrupted".
-  // A file is for its owner's eyes alone until it gets its permissions, which come after the data.
+  // Files and nodes are for their owner's eyes alone until they get their permissions.
   void CreateFile();
   void CreateDir();
   void CreateNode(const posix_identity& identity);

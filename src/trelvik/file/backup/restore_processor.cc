@@ -12,7 +12,6 @@ Common::Error CommonRestoreChunkProcessor::DoRestore(const restore_file_params& 
   ProcessChunks(params);
   if (!restorer_.Failure() && !restorer_.Exists()) restorer_.CreateFile();
   if (!restorer_.Failure()) ApplyAttributes(params);
-  if (!restorer_.Failure()) restorer_.Record(CompleteEntry());
   return restorer_.Failure();
 }
 
@@ -111,14 +110,20 @@ void CommonRestoreChunkProcessor::ApplyAttributes(const restore_file_params& par
   if (dos_attributes_ != kUnknownAttribute) restorer_.SetDOSAttributes(dos_attributes_);
   if (times_.Modification != 0 || times_.Creation != 0) restorer_.SetTimes(times_);
   if (!has_access || identity_->Permissions == kUnknownAttribute) restorer_.ReturnToFormerMode();
-  if (has_access) restorer_.SetOwnerAndPermissions(*identity_);
+  if (!has_access && restorer_.Failure()) return;
 
-  if (has_access && restorer_.Failure()) {
+  uint32_t unused = kUnknownAttribute;
+  restorer_.Record(PrepareAccess(has_access ? identity_->Permissions : unused));
+  if (has_access) restorer_.SetOwnerAndPermissions(*identity_);
+  restorer_.Record(CompleteAccess());
+
+  if (restorer_.Failure()) {
     const security_answer answer = restorer_.Ask4SecurityWriting(params);
     if (answer == security_answer::ignore) return restorer_.Forgive();
     if (answer == security_answer::fail) return;
     if (answer == security_answer::retry) SAFE_ASSERT(false);
   }
+  // Last: nothing can be changed about an immutable entry.
   if (mac_flags_ != 0) restorer_.SetMacFlags(mac_flags_);
 }
 

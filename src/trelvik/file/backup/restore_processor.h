@@ -41,8 +41,13 @@ class CommonRestoreChunkProcessor : public RestoreChunkProcessor {
   // The regular file being restored, or null.
   ro_file* GetTarget() const { return restorer_.Target(); }
 
-  // Runs when all else has succeeded; its failure is one of the restore.
-  virtual Common::Error CompleteEntry() { return Common::Success; }
+  // The entry's type, once it is made.
+  std::optional<file_type> GetType() const { return restorer_.Type(); }
+
+  // These run before and after the owner and the permissions are set, and their failures count
+  // like a refusal of those. The first may take bits out of the `permissions`.
+  virtual Common::Error PrepareAccess(uint32_t& /*permissions*/) { return Common::Success; }
+  virtual Common::Error CompleteAccess() { return Common::Success; }
 
  private:
   Common::Error RestoreDosAttributes(i_file& chunk);

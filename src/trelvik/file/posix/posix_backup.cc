@@ -57,6 +57,10 @@ Common::Error BackupAttributes(const std::string& path, const backup_file_params
   return chunk->TakeError();
 }
 
+Common::Error NoText(const std::string& path) {
+  return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
+}
+
 // The stream holds a link's target as text; other bytes would come back as another target.
 Common::Error CheckLinkTarget(i_dir::iterator& link, const std::string& path) {
   std::error_code unreadable;
@@ -64,7 +68,7 @@ Common::Error CheckLinkTarget(i_dir::iterator& link, const std::string& path) {
   if (unreadable || ConvertFileNameToAscii(link.SymbolicLinkTarget()) == target) {
     return Common::Success;
   }
-  return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
+  return NoText(path);
 }
 
 // Flags that cannot be read are flags that the entry does not have.
@@ -81,11 +85,13 @@ Common::Error BackupFlags(rio_dir& dir, Common::StringView name, file_backup_sin
 
 Common::Error PosixBackupFile(posix_dir& dir, const file_identifier* identifier,
                               const backup_file_params& params) {
-  if (auto error = BackupHelpers::CommonBackupFile(dir, identifier, params)) return error;
   const auto entry = identifier ? dir.GetIterator(identifier) : dir.GetSelfIterator();
   if (!entry) return dir.TakeError();
-
   const std::string path = identifier ? dir.GetPath(identifier) : dir.Path();
+  // Its caller knows the entry by a text, which other entries may share.
+  if (!path.ends_with(ConvertFileNameToAscii(entry->FileName()))) return NoText(path);
+
+  if (auto error = BackupHelpers::CommonBackupFile(dir, identifier, params)) return error;
   if (auto error = BackupAttributes(path, params)) return error;
 
   const file_type type = entry->FileType();

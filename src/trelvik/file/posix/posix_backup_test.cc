@@ -1,7 +1,9 @@
 #include "trelvik/file/posix/posix_backup.h"
 
+#include "tests/support/access_list.h"
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/testing/chunk_fixture.h"
+#include "trelvik/file/utils.h"
 
 namespace {
 
@@ -199,6 +201,48 @@ TEST_F(PosixBackup, ReportsProgressAndCanBeCancelled) {
   EXPECT_EQ(error.Head()->GetWString("path"), dir_->FullPath());
   EXPECT_EQ(error.Head()->GetWString("name"), u"file");
   EXPECT_EQ(sink.Chunks.back().second.size(), 16384u);
+}
+
+TEST_F(PosixBackup, ANameThatIsNoTextIsAFailureButCanBeRemoved) {
+  Shell(R"sh(touch "$(printf 'caf\350')" && mkdir "$(printf 'caf\351')")sh");
+  for (const auto entry = dir_->GetIterator(); !entry->HasError(); entry->Next()) {
+    ChunkRecorder sink;
+    EXPECT_EQ(ErrnoOf(Backup(*dir_, entry->GetIdentifier().get(), {&sink})), EILSEQ);
+  }
+  EXPECT_FALSE(RemoveDirRecursive(*dir_, /*keep_top=*/true));
+  EXPECT_EQ(Shell("ls"), "");
+}
+
+TEST_F(PosixBackup, AnEntryComesBackWithItsOwnAccessListsAndNoOthers) {
+  using TestSupport::SetList;
+  Shell("mkdir folder bare-folder to && mkfifo node bare-node && touch bare-file to/bare-file && " +
+        SetList("access", "folder node to/bare-file") + " && " + SetList("default", "folder to"));
+  for (const std::string name : {"folder", "node", "bare-folder", "bare-node", "bare-file"}) {
+    const Common::String text = Common::Widen(name);
+    EXPECT_FALSE(Restore(*dir_->OpenDir(u"to"), text, ChunksOf(text)));
+    const std::string rights = "stat -c %a " + name + " && getfattr -dm acl -e hex " + name;
+    EXPECT_EQ(Shell("cd to && " + rights), Shell(rights));
+  }
+}
+
+TEST_F(PosixBackup, TheHostsFlagsComeBack) {
+  Shell("mkdir folder && touch file");
+  if (std::system(("chattr +d " + temp_ / "file 2>/dev/null").c_str()) != 0) {
+    GTEST_SKIP() << "needs a file system with flags";
+  }
+  // Only root gets the other two.
+  Shell("chattr +d folder; chattr +i file 2>/dev/null; chattr +a folder 2>/dev/null; true");
+  for (const std::string name : {"file", "folder"}) {
+    EXPECT_FALSE(Restore(*dir_, u"copy-" + Common::Widen(name), ChunksOf(Common::Widen(name))));
+    const auto flags = [&](const std::string& of) {
+      return Shell("lsattr -d " + of + " | cut -d' ' -f1");
+    };
+    EXPECT_EQ(flags("copy-" + name), flags(name));
+    for (const std::string& each : {name, "copy-" + name}) {
+      EXPECT_FALSE(SetMacFlags(*dir_, Common::Widen(each), 0));
+      EXPECT_THAT(flags(each), testing::Not(testing::ContainsRegex("[iad]")));
+    }
+  }
 }
 
 }  // namespace

@@ -50,6 +50,7 @@ class posix_dir : public rio_dir {
   std::unique_ptr<iterator> GetSelfIterator() override;
 
   void Remove(Common::StringView name) override;
+  void RemoveEntry(Common::StringView name, const file_identifier* identifier) override;
   void Rename(Common::StringView old_name, Common::StringView new_name) override;
   void CreateDir(Common::StringView name, const file_access_internals* access) override;
   void RemoveDir(Common::StringView name) override;

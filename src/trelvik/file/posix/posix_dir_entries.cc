@@ -36,8 +36,10 @@ std::optional<mode_t> NodeKind(file_type type) {
 
 }  // namespace
 
-void posix_dir::Remove(Common::StringView name) {
-  const std::string path = GetPath(name, kFileRemoveError);
+void posix_dir::Remove(Common::StringView name) { RemoveEntry(name, nullptr); }
+
+void posix_dir::RemoveEntry(Common::StringView name, const file_identifier* identifier) {
+  const std::string path = GetPath(identifier ? entry_ref(identifier) : name, kFileRemoveError);
   if (!HasError()) Check(LINE_TAG, unlink(path.c_str()), kFileRemoveError, path);
 }
 

@@ -55,8 +55,15 @@ void posix_dir::GetFlags(get_entry_mac_flags_request& request) {
 
 void posix_dir::SetFlags(const set_entry_mac_flags_request& request) {
   const std::string path = GetPath(request.Name);
-  if (HasError()) return;
-  Check(LINE_TAG, Platform::SetFileFlags(path.c_str(), request.Flags), kFileRestoreError, path);
+  // Asked first, so that no device is opened.
+  uint32_t present = 0;
+  if (HasError() ||
+      !Check(LINE_TAG, Platform::GetFileFlags(path.c_str(), present), kFileRestoreError, path))
+    return;
+  const auto entry = Open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK, lock_mode::byte_ranges);
+  if (!entry) return;
+  const int fd = dynamic_cast<posix_file&>(*entry).Descriptor();
+  Check(LINE_TAG, Platform::SetFileFlags(fd, request.Flags), kFileRestoreError, path);
 }
 
 void posix_dir::GetFileSystem(get_file_system_request& request) {

@@ -3,10 +3,12 @@
 #include <map>
 #include <string>
 
+#include "platform/access_lists.h"
 #include "platform/extended_attributes.h"
 #include "trelvik/file/backup/restore_data.h"
 #include "trelvik/file/backup/restore_processor.h"
 #include "trelvik/file/memory_file.h"
+#include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/posix/posix_path.h"
 
@@ -29,19 +31,26 @@ Common::Error ReadResourceFork(i_file& chunk, size_t size, backup_callback* call
   return ReadField(*copy, size, fork);
 }
 
-// Adds the extended attributes. Access lists of macOS, in either of their forms, are skipped.
+// Empty when `dir` is not the host's.
+std::string LocalPath(ro_dir& dir, Common::StringView name) {
+  auto* local = dynamic_cast<posix_dir*>(&dir);
+  return local ? local->GetPath(name) : "";
+}
+
+// Adds the extended attributes of files, and the host's access lists of all but links. Access lists
+// of macOS, in either of their forms, are skipped.
 class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChunkProcessor {
  public:
   PosixRestoreChunkProcessor(ro_dir& dir, Common::StringView dir_path, Common::StringView name)
       : CommonRestoreChunkProcessor(dir, name),
         has_dir_path_(!dir_path.empty()),
-        path_(ConvertFileNameToAscii(dir_path) + ConvertFileNameToAscii(name)) {}
+        path_(LocalPath(dir, name)) {}
 
   Common::Error ProcessChunk(chunk_type type, i_file& chunk,
                              const restore_file_params& params) override {
     if (!has_dir_path_) return FileError(LINE_TAG, kFileReadError);
     if (auto error = CommonRestoreChunkProcessor::ProcessChunk(type, chunk, params)) return error;
-    if (type != chunk_type::extended_attributes || !LocalTarget()) return Common::Success;
+    if (type != chunk_type::extended_attributes || !CanHaveLists()) return Common::Success;
 
     while (true) {
       std::optional<attribute_head> head;
@@ -54,9 +63,17 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
  private:
   const posix_file* LocalTarget() const { return dynamic_cast<posix_file*>(GetTarget()); }
 
+  bool CanHaveLists() const {
+    return !path_.empty() && GetType() && GetType() != file_type::symbolic_link;
+  }
+
   Common::Error RestoreAttribute(const attribute_head& head, i_file& chunk,
                                  backup_callback* callback) {
-    if (head.Name == Platform::kExtendedAclName) return SkipBytes(chunk, head.ValueSize, callback);
+    const bool is_list =
+        head.Name == Platform::kAccessListName || head.Name == Platform::kDefaultListName;
+    if (head.Name == Platform::kExtendedAclName || !(is_list || LocalTarget())) {
+      return SkipBytes(chunk, head.ValueSize, callback);
+    }
     if (head.ValueSize > Platform::kMaxAttributeSize) {
       return PosixFileError(LINE_TAG, kFileWriteError, path_.c_str());
     }
@@ -71,24 +88,39 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
     return Common::Success;
   }
 
-  Common::Error CompleteEntry() override {
-    for (const auto& [name, value] : postponed_) {
-      if (auto error = SetXattr(name, value)) return error;
+  // The entry loses the lists that it inherited or overwrote. Until it has its own, and for good if
+  // that is refused, its group may do what the list allows the group, not what the mask says.
+  Common::Error PrepareAccess(uint32_t& permissions) override {
+    if (!CanHaveLists()) return Common::Success;
+    const auto list = postponed_.find(Platform::kAccessListName);
+    if (list != postponed_.end() && permissions != kUnknownAttribute) {
+      permissions &= Platform::ModeBitsWithoutList(list->second);
     }
-    return Common::Success;
+    if (Platform::RemoveAccessLists(path_.c_str()) == 0) return Common::Success;
+    return posix_base_file::ConvertErrorCode(LINE_TAG, kFileWriteError, path_.c_str());
+  }
+
+  Common::Error CompleteAccess() override {
+    Common::Error first;
+    for (const auto& [name, value] : postponed_) {
+      Common::Error error = SetXattr(name, value);
+      if (!first) first = std::move(error);
+    }
+    return first;
   }
 
   Common::Error SetXattr(const std::string& name, std::string_view value) const {
-    if (Platform::SetAttribute(LocalTarget()->Descriptor(), name, value) == 0) {
-      return Common::Success;
-    }
+    const int result = LocalTarget()
+                           ? Platform::SetAttribute(LocalTarget()->Descriptor(), name, value)
+                           : Platform::SetAttribute(path_.c_str(), name, value);
+    if (result == 0) return Common::Success;
     const Common::Error error =
         posix_base_file::ConvertErrorCode(LINE_TAG, kFileWriteError, path_.c_str(), name.c_str());
     return error.Code() == kFileUnsupported && IsDispensable(name) ? Common::Success : error;
   }
 
   const bool has_dir_path_;
-  const std::string path_;                        // for errors
+  const std::string path_;
   std::map<std::string, std::string> postponed_;  // until owner and permissions are set
 };
 

@@ -42,9 +42,9 @@ class PosixRestore : public ChunkFixture {
 TEST_F(PosixRestore, TheFirstChunkThatTellsATypeMakesTheEntry) {
   const std::pair<std::vector<Chunk>, const char*> cases[] = {
       {{}, "-rw-r--r--"},
-      {{Dos(0x10), kData, {7, "skipped"}}, "drwxr-xr-x"},
+      {{Dos(0x10), kData, {7, Attribute("no.such.space", "skipped")}}, "drwxr-xr-x"},
       {{Dos(0x10), Identity(155, 040700)}, "drwx------"},
-      {{kData, {3, ""}, {8, "?"}, {9, "?"}, {0, "?"}, {200, "?"}, {10, Number(2, 4)}},
+      {{kData, {3, ""}, {8, "?"}, {9, "?"}, {0, "?"}, {200, "?"}, {10, Number(0x8000, 4)}},
        "-rw-r--r--"},
       {{Identity(6, 0600)}, "-rw-------"},
       {{WithSize(Identity(0, 0600), 19)}, "-rw-r--r--"},
@@ -224,6 +224,23 @@ TEST_F(PosixRestore, ReportsEachStepAndCanBeCancelled) {
   callback.CancelAfterSteps = 4;
   EXPECT_EQ(Run({large}, &callback), 0x4000Fu);
   EXPECT_EQ(Outcome(), "");
+}
+
+TEST_F(PosixRestore, ARefusedListOrCapabilityIsLikeARefusedOwnerAndOpensNothing) {
+  // The host takes no list without an entry for the owner. This one lets the group read.
+  const std::string list = Number(2, 4) + Number(4, 2) + Number(4, 2) + Number(kUnknown, 4);
+  const std::string capability = Number(0x02000001, 4) + Number(0x2000, 8) + Number(0, 8);
+  BecomeOrdinaryUser();
+  for (const auto& [attribute, mode] :
+       {std::pair{Attribute("system.posix_acl_access", list), "740"},
+        {Attribute("security.capability", capability), "770"}}) {
+    const std::vector<Chunk> chunks = {kData, Identity(0, 0770), {7, attribute}};
+    EXPECT_EQ(Run(chunks), 0u);
+    EXPECT_EQ(Outcome("%a"), mode);
+    ScriptedCallback strict;
+    EXPECT_NE(Run(chunks, &strict), 0u);
+    EXPECT_EQ(Outcome(), "");
+  }
 }
 
 }  // namespace

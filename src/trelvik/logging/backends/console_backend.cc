@@ -1,5 +1,6 @@
 #include "trelvik/logging/backends/console_backend.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "trelvik/logging/events/colorizer.h"
@@ -18,15 +19,20 @@ void Put(std::string_view text, std::FILE* stream) {
   std::fwrite(text.data(), 1, text.size(), stream);
 }
 
+// No escape byte gets out but as the start of a whole colour sequence, so none can join what
+// follows a cut.
 void PutColoured(std::string_view text, std::FILE* stream, Colorizer& colorizer) {
-  constexpr size_t kNone = std::string_view::npos;
-  for (size_t start; (start = text.find(kSequenceStart)) != kNone;) {
+  for (size_t start; (start = text.find(kEscape)) != std::string_view::npos;) {
     Put(text.substr(0, start), stream);
     text.remove_prefix(start);
-    const size_t last = text.find_first_not_of("0123456789;", kSequenceStart.size());
-    const std::string_view sequence = last == kNone ? text : text.substr(0, last + 1);
-    if (last == kNone || text[last] == 'm') colorizer.Escape(sequence);
-    text.remove_prefix(sequence.size());
+    size_t length = 1;
+    if (text.starts_with(kSequenceStart)) {
+      length =
+          std::min(text.find_first_not_of("0123456789;", kSequenceStart.size()), text.size() - 1) +
+          1;
+    }
+    if (text[length - 1] == 'm') colorizer.Escape(text.substr(0, length));
+    text.remove_prefix(length);
   }
   Put(text, stream);
 }

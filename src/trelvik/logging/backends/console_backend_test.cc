@@ -45,15 +45,15 @@ TEST_F(ConsoleBackendTest, WarningsGoToStandardErrorUnlessToldOtherwise) {
 
 TEST_F(ConsoleBackendTest, OnlyATerminalGetsColoursAndNoneGetsOtherSequences) {
   Tune(OF_HIGHLIGHT | OF_NOLF);
-  const auto say = [] { Say("console", "a\033[1;31mb\033[2Jc"); };
-  EXPECT_EQ(Capture(STDOUT_FILENO, say), "abc");
+  const auto say = [] { Say("console", "a\033[1;31mb\033[2Jc\033\033[X[2J\033c\033[1"); };
+  EXPECT_EQ(Capture(STDOUT_FILENO, say), "abc[2Jc");
 
   const UniqueFd master(posix_openpt(O_RDWR | O_NOCTTY));
   ASSERT_TRUE(master && unlockpt(master.Get()) == 0);
   Divert(STDOUT_FILENO, UniqueFd(open(ptsname(master.Get()), O_RDWR | O_NOCTTY)), say);
   std::string shown;
   for (char byte; read(master.Get(), &byte, 1) == 1;) shown += byte;
-  EXPECT_EQ(shown, "\033[1;32ma\033[1;31mbc\033[0m\033[0m");
+  EXPECT_EQ(shown, "\033[1;32ma\033[1;31mbc[2Jc\033[0m\033[0m");
 }
 
 }  // namespace

@@ -11,15 +11,22 @@ namespace Logging {
 LoggingResult FileBackend::ApplyConfig(const char* channel) {
   file_.Close();
   if (Config.File.empty()) Config.File = std::string(channel) + ".log";
-  if (Config.Enabled) file_.Open(GetPathName(), Config.Append);
+  if (Config.Enabled) Open();
   return LOGGING_RC_NOERROR;
 }
 
 void FileBackend::HandleEvent(LogEvent& event) {
-  if (!file_.IsOpen() && !file_.Open(GetPathName(), Config.Append)) return;
+  if (!file_.IsOpen() && !Open()) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
   if (IsDueForRotation(file_, Config.MaxSize, Config.OneDay)) Rotate();
+}
+
+bool FileBackend::Open() {
+  const std::string path = GetPathName();
+  if (!file_.Open(path, Config.Append || opened_paths_.contains(path))) return false;
+  opened_paths_.insert(path);
+  return true;
 }
 
 void FileBackend::Rotate() {
@@ -27,7 +34,7 @@ void FileBackend::Rotate() {
   // Still under the lock: a writer who waits for the file must not get the older generation.
   MoveToOlderGeneration(path, "FileBackend");
   file_.Close();
-  file_.Open(path, /*append=*/false);
+  if (!file_.Open(path, /*append=*/false)) opened_paths_.erase(path);
 }
 
 std::vector<Property> FileBackend::BuildPropertyArray() {

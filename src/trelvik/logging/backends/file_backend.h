@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <utility>
 
@@ -25,11 +26,13 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   std::vector<Property> BuildPropertyArray() override;
 
   std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
+  bool Open();
   void Rotate();
 
   const std::string home_dir_;
   FileIo file_;
-  std::string line_;  // Kept for its memory.
+  std::set<std::string> opened_paths_;  // What they hold is the channel's own, and is kept.
+  std::string line_;                    // Kept for its memory.
 };
 
 // A file and its one older generation.

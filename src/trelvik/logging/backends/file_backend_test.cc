@@ -126,5 +126,17 @@ TEST_F(FileBackendTest, NamesItsFilesAndReadsThemBack) {
   EXPECT_EQ(backend.ReadLog(0, text, 2), LOGGING_RC_NO_ACCESS);
 }
 
+TEST_F(FileBackendTest, WithoutAppendOnlyTheFirstOpenEmptiesTheFile) {
+  Put("a.log", "old\n");
+  FileConfig config = BareFile("a.log");
+  config.Append = false;
+  TuneChannel("file", config);
+  Say("file", "one");
+  Logger().SetLevel("file", kInformation);
+  TuneChannel("file", config);
+  Say("file", "two");
+  EXPECT_EQ(Read("a.log"), "one\ntwo\n");
+}
+
 }  // namespace
 }  // namespace Logging::Testing

@@ -1,8 +1,13 @@
 #include "trelvik/logging/config_files/parse_config.h"
 
-#include <cstdio>
-#include <memory>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <algorithm>
+
+#include "platform/executable_path.h"
+#include "platform/unique_fd.h"
 #include "trelvik/config/xml/document.h"
 #include "trelvik/file/file.h"
 #include "trelvik/logging/config_files/statements.h"
@@ -18,18 +23,29 @@ constexpr char kExtension[] = "config";
 // Reads a file by the bytes of its path, which need not be UTF-8.
 class FileStream final : public i_file {
  public:
+  // Somebody may have put a FIFO in the file's place.
   explicit FileStream(const std::string& path)
-      : file_(std::fopen(path.c_str(), "re"), std::fclose) {
+      : file_(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)) {
     if (!file_) last_error = FileError(LINE_TAG, kFileOpenError);
+  }
+
+  // A configuration can empty, delete and make files in our name, and the program may lie in a
+  // folder where everybody can leave one.
+  bool MayBeAStrangers() const {
+    struct stat file;
+    struct stat program;
+    if (fstat(file_.Get(), &file) != 0 || (file.st_mode & S_IWOTH) != 0) return true;
+    if (file.st_uid == geteuid() || file.st_uid == 0) return false;
+    return stat(Platform::ExecutablePath().c_str(), &program) != 0 || file.st_uid != program.st_uid;
   }
 
   using i_file::Read;
   void Read(void* buffer, size_t size, size_t& done) override {
-    done = file_ ? std::fread(buffer, 1, size, file_.get()) : 0;
+    done = std::max<ssize_t>(read(file_.Get(), buffer, size), 0);
   }
 
  private:
-  std::unique_ptr<std::FILE, int (*)(std::FILE*)> file_;
+  Platform::UniqueFd file_;
 };
 
 void ApplyDocument(const xml_parser::tag& root) {
@@ -41,8 +57,9 @@ void ApplyDocument(const xml_parser::tag& root) {
 }
 
 void ProcessFile(const std::string& path) {
-  LogTrace("Processing %s", path.c_str());
   FileStream stream(path);
+  if (!stream.HasError() && stream.MayBeAStrangers()) return LogTrace("Skip %s", path.c_str());
+  LogTrace("Processing %s", path.c_str());
   xml_parser document;
   uint32_t line = 0;
   uint32_t column = 0;

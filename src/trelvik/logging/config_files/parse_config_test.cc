@@ -1,5 +1,8 @@
 #include "trelvik/logging/config_files/parse_config.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "trelvik/logging/testing/fixtures.h"
 
 namespace Logging::Testing {
@@ -116,6 +119,23 @@ TEST_F(ParseConfigTest, AttributesOfTheOtherFileChannels) {
   EXPECT_THAT(std::tie(folder.Folder, folder.File, folder.Prefix, folder.Extension, folder.MaxSize,
                        folder.MaxFiles, folder.MaxAge, folder.ScanPeriod),
               FieldsAre("d", "f", "p", "e", 1, 2, 3, 4));
+}
+
+TEST_F(ParseConfigTest, AFileThatAStrangerCouldHaveWrittenIsSkipped) {
+  const std::string path = folder_ / "a.config";
+  WriteFile(path, "<config><logging><channel id='a' type='null'/></logging></config>");
+  Recorder trace;
+  trace.Become("logging-trace");
+  const auto expect_skipped = [&] {
+    ParseConfig(folder_.Path(), "", InitConfig::kAllFiles);
+    EXPECT_THAT(trace.Take(), testing::Contains(testing::StartsWith("Skip " + path)));
+    EXPECT_THAT(Logger().GetChannels(), ElementsAre("logging-trace"));
+  };
+  chmod(path.c_str(), 0646);
+  expect_skipped();
+  chmod(path.c_str(), 0644);
+  if (chown(path.c_str(), 65533, -1) != 0) GTEST_SKIP() << "needs a second user";
+  expect_skipped();
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "trelvik/logging/control/receiver.h"
 
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/manager/logging_manager.h"
@@ -8,9 +9,11 @@ namespace Logging {
 namespace {
 
 void DeliverPacket(const NetPacket& packet) {
-  LogEvent event({packet.Channel, packet.Level, packet.Module, packet.Code},
-                 BufferSource{packet.Text});
-  event.MarkReceived(packet.Timestamp, packet.Thread);
+  const std::string channel = Common::ReplaceControlCharacters(packet.Channel);
+  const std::string timestamp = Common::ReplaceControlCharacters(packet.Timestamp);
+  const std::string text = Common::ReplaceControlCharacters(packet.Text, "\t\n");
+  LogEvent event({channel.c_str(), packet.Level, packet.Module, packet.Code}, BufferSource{text});
+  event.MarkReceived(timestamp, packet.Thread);
   Logger().SendEvent(event);
 }
 
@@ -28,7 +31,7 @@ Receiver::~Receiver() { Logger().GetTraceRedirector().Release(); }
 
 void Receiver::ConsumeInput() {
   const std::optional<UDPSocket::Datagram> datagram = socket_.GetData();
-  if (!datagram) return;
+  if (!datagram || !socket_.Trusts(datagram->Sender)) return;
   std::string_view bytes = datagram->Bytes;
   while (!bytes.empty() && !Logger().Deinitializing()) {
     bytes.remove_prefix(PacketReceived(datagram->Sender, bytes));

@@ -17,7 +17,8 @@ class Receiver : Common::NonCopyable {
   // -1 when no port was free.
   int GetHandle() const { return socket_.GetHandle(); }
 
-  // Serves one datagram, which may hold several packets and any amount of rubbish.
+  // Serves one datagram, which may hold several packets and any amount of rubbish. That of
+  // another user is dropped.
   void ConsumeInput();
 
  private:

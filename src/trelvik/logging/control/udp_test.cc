@@ -1,12 +1,15 @@
 // Gates, the receiver and the system socket, each against a bare socket as its peer.
 
 #include <netinet/in.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
 
 #include <ctime>
 #include <future>
 #include <random>
 #include <thread>
 
+#include "platform/sockets.h"
 #include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/host/waitable_objects.h"
 #include "trelvik/logging/testing/fixtures.h"
@@ -191,6 +194,31 @@ TEST_F(UdpTest, OnlyTheProcessItselfCanEndItsWorker) {
   }
   EXPECT_GE(sent, 3);
   for (int i = 0; i < 3; ++i) AskForChannels();
+}
+
+TEST_F(UdpTest, TheReceiverServesOurOwnUserOnlyAndPassesNoControlCharacters) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.Listener = true});
+  TuneChannel("received", BareFile("received.log"));
+  const auto send_as = [&](uid_t user, const std::string& bytes) {
+    const uid_t own = setfsuid(user);  // whose a new socket is
+    const Platform::UniqueFd sender = Platform::OpenSocket(AF_INET, SOCK_DGRAM, 0);
+    setfsuid(own);
+    const sockaddr_in to{AF_INET, htons(Receiver().Port), {Receiver().Host}};
+    sendto(sender.Get(), bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+           sizeof to);
+    AskForChannels();
+    char answer = 0;
+    return recv(sender.Get(), &answer, 1, MSG_DONTWAIT) > 0;
+  };
+  const std::string packets =
+      EventPacket("a\033c\r\x7F\xC2\x9B\t\né", "received") + "GpSg\x08\0\0\0"s;
+  EXPECT_TRUE(send_as(geteuid(), packets));
+  EXPECT_EQ(Read("received.log"), "a?c???\t\né\n");
+
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  EXPECT_FALSE(send_as(65534, packets));
+  EXPECT_EQ(Read("received.log"), "a?c???\t\né\n");
 }
 
 }  // namespace

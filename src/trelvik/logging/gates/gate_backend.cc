@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "trelvik/logging/host/waitable_objects.h"
+#include "trelvik/logging/vocabulary/channel_name.h"
 
 namespace Logging {
 namespace {
@@ -15,7 +16,7 @@ constexpr int kMaxListPackets = 64;
 }  // namespace
 
 LoggingResult GateBackend::ApplyConfig(const char*) {
-  socket_ = {};
+  socket_.Close();
   awaiting_ = false;
   owners_.clear();
   if (Config.Server.empty() || Config.Port == 0) return LOGGING_RC_INVALID_PARAM;

@@ -3,7 +3,10 @@
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <array>
+#include <atomic>
 #include <utility>
 
 #include "platform/sockets.h"
@@ -12,6 +15,9 @@ namespace Logging {
 namespace {
 
 constexpr size_t kMaxDatagramSize = 65536;
+
+// The ports of this process's sockets, which are so known also where the host cannot tell.
+constinit std::array<std::atomic<bool>, UINT16_MAX + 1> own_ports{};
 
 sockaddr_in ToSocketAddress(UdpAddress address) {
   sockaddr_in result{};
@@ -35,10 +41,17 @@ uint16_t UDPSocket::Bind(PortRange ports) {
   for (uint16_t port = ports.Min; port < ports.Max; ++port) {
     const sockaddr_in address = ToSocketAddress(UdpAddress::Loopback(port));
     if (bind(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) continue;
+    Close();
     fd_ = std::move(fd);
+    own_ports[port] = true;
     return port_ = port;
   }
   return 0;
+}
+
+void UDPSocket::Close() {
+  own_ports[std::exchange(port_, 0)] = false;
+  fd_ = {};
 }
 
 bool UDPSocket::SendTo(UdpAddress receiver, std::string_view bytes) const {
@@ -56,6 +69,13 @@ std::optional<UDPSocket::Datagram> UDPSocket::GetData() {
   if (size < 0) return std::nullopt;
   return Datagram{{buffer_.data(), static_cast<size_t>(size)},
                   {sender.sin_addr.s_addr, ntohs(sender.sin_port)}};
+}
+
+bool UDPSocket::Trusts(UdpAddress sender) const {
+  if (sender == UdpAddress::Loopback(sender.Port) && own_ports[sender.Port]) return true;
+  const std::optional<uid_t> user =
+      Platform::DatagramSenderUser(ToSocketAddress(sender), ToSocketAddress(GetAddress()));
+  return user == geteuid() || user == uid_t{0};
 }
 
 }  // namespace Logging

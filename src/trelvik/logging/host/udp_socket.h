@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/unique_fd.h"
+#include "trelvik/core/non_copyable.h"
 
 namespace Logging {
 
@@ -28,15 +29,19 @@ struct UdpAddress {
 };
 
 // A non-blocking IPv4 datagram socket on 127.0.0.1. Any thread may send; one at a time receives.
-class UDPSocket {
+class UDPSocket : Common::NonCopyable {
  public:
   struct Datagram {
     std::string_view Bytes;  // Valid until the next GetData.
     UdpAddress Sender;
   };
 
+  UDPSocket() = default;
+  ~UDPSocket() { Close(); }
+
   // Opens the socket on the first free port of the range. Returns that port, or 0.
   uint16_t Bind(PortRange ports);
+  void Close();
 
   // -1 and 0 while the socket is not bound.
   int GetHandle() const { return fd_.Get(); }
@@ -48,6 +53,8 @@ class UDPSocket {
 
   // The next datagram, if one is waiting.
   std::optional<Datagram> GetData();
+  // Whether a datagram's sender is a socket of this process, of our user or of root.
+  bool Trusts(UdpAddress sender) const;
 
  private:
   Platform::UniqueFd fd_;

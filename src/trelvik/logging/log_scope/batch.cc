@@ -1,11 +1,14 @@
 #include "trelvik/logging/log_scope/batch.h"
 
+#include <algorithm>
+#include <bit>
+
 #include "trelvik/core/debug/assertion.h"
 
 namespace Logging {
 namespace {
 
-constexpr size_t kGrowthStep = 64 << 10;
+constexpr size_t kFirstCapacity = 64 << 10;
 
 }  // namespace
 
@@ -13,7 +16,7 @@ bool Batch::Append(std::string_view event) {
   const size_t total = text_.size() + event.size();
   const bool outgrown = total > text_.capacity();
   const bool moved = outgrown && !text_.empty();
-  if (outgrown) text_.reserve((total / kGrowthStep + 1) * kGrowthStep);
+  if (outgrown) text_.reserve(std::max(kFirstCapacity, std::bit_ceil(total)));
   lengths_.push_back(event.size());
   text_.insert(text_.end(), event.begin(), event.end());
   return moved;

@@ -113,6 +113,7 @@ void LogScopeBackend::HandleEvent(LogEvent& event) {
   if (line_.empty()) return;
   if (writing_self_trace) takes_self_trace_ = true;
   AppendString(line_);
+  if (!OnChannelThread()) queue_.WaitForRoom();
   TraceStatistics();
   if (event.GetCommonData().Level >= kCritical) FlushBuffers();
 }

@@ -13,8 +13,9 @@
 namespace Logging {
 
 // A buffered channel with a numbered set of rotating files (docs/log-files.md). A logging thread
-// only queues its line; the thread of LogScopeManager hands the queue to the channel's writer. A
-// critical event and FlushBuffers return when all that came before them is in the file.
+// only queues its line, and waits at 8 MiB; the thread of LogScopeManager hands the queue to the
+// channel's writer. A critical event and FlushBuffers return when all that came before them is in
+// the file.
 class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
  public:
   class LogWriter;

@@ -1,5 +1,7 @@
 #include "trelvik/logging/log_scope/log_scope_backend.h"
 
+#include <filesystem>
+#include <future>
 #include <thread>
 
 #include "trelvik/logging/testing/log_files.h"
@@ -145,6 +147,36 @@ TEST_F(LogScopeTest, ReadsTheLastLinesOfCompressedFiles) {
     backend.StopChannel();
     EXPECT_EQ(backend.ReadLog(0, text, 1), kResultNoWriter);
   }
+}
+
+TEST_F(LogScopeTest, BehindAStalledDiskWhoeverLogsWaitsAndNothingIsLost) {
+  // One thread writes for all log scopes; it stalls in the rotation of this one.
+  std::promise<void> stalled;
+  std::promise<void> go_on;
+  LogScopeBackend slow(folder_.Path());
+  slow.SetEventCallback([&](_log_channel_event, void*, uint32_t) {
+    stalled.set_value();
+    go_on.get_future().wait();
+  });
+  slow.SetConfig("slow", LogScopeConfig("slow", 1, 2, kPlain, /*one_day=*/false));
+  Tune(Scope(kPlain));
+  slow.AppendString("line\n");
+  stalled.get_future().wait();
+
+  constexpr size_t kLine = 8 << 10;
+  constexpr size_t kRoom = TextQueue::kUrgentSize / kLine;
+  std::atomic<size_t> written = 0;
+  std::thread logger([&] {
+    for (; written < 3 * kRoom; ++written) Write(std::string(kLine - 1, 'x'));
+  });
+  EXPECT_TRUE(Eventually([&] { return written >= kRoom - 1; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_LE(written, kRoom);
+  go_on.set_value();
+  logger.join();
+  EXPECT_LT(std::stoi(Get("numRelocations")), 100);
+  Stop();
+  EXPECT_EQ(std::filesystem::file_size(folder_ / "t.0.log"), 3 * TextQueue::kUrgentSize);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ void TextQueue::Close() {
   const std::lock_guard lock(mutex_);
   open_ = false;
   batch_ = {};
-  flushed_.notify_all();
+  progress_.notify_all();
 }
 
 size_t TextQueue::Append(std::string_view event) {
@@ -25,8 +25,14 @@ size_t TextQueue::Append(std::string_view event) {
   return batch_.Size();
 }
 
+void TextQueue::WaitForRoom() {
+  std::unique_lock lock(mutex_);
+  progress_.wait(lock, [&] { return batch_.Size() < kUrgentSize; });
+}
+
 Batch TextQueue::Take() {
   const std::lock_guard lock(mutex_);
+  progress_.notify_all();
   return batch_.Empty() ? Batch() : std::exchange(batch_, {});
 }
 
@@ -43,7 +49,7 @@ TextQueue::Ticket TextQueue::RequestFlush() {
 
 void TextQueue::WaitForFlush(Ticket ticket) {
   std::unique_lock lock(mutex_);
-  flushed_.wait(lock, [&] { return completed_ >= ticket || !open_; });
+  progress_.wait(lock, [&] { return completed_ >= ticket || !open_; });
 }
 
 std::optional<TextQueue::Ticket> TextQueue::PendingFlush() const {
@@ -55,7 +61,7 @@ std::optional<TextQueue::Ticket> TextQueue::PendingFlush() const {
 void TextQueue::CompleteFlush(Ticket ticket) {
   const std::lock_guard lock(mutex_);
   completed_ = ticket;
-  flushed_.notify_all();
+  progress_.notify_all();
 }
 
 TextQueue::Statistics TextQueue::GetStatistics() const {

@@ -24,7 +24,8 @@ class TextQueue {
     uint32_t Reallocations = 0;
   };
 
-  // From this size on, text should not wait for the writing thread's next round.
+  // From this size on, text should not wait for the writing thread's next round, and whoever
+  // logs should wait for room.
   static constexpr size_t kUrgentSize = 8 << 20;
 
   // A queue starts closed. Closed, it drops all text and lets nobody wait.
@@ -33,6 +34,7 @@ class TextQueue {
 
   // Answers how many bytes are queued now.
   size_t Append(std::string_view event);
+  void WaitForRoom();
   // Everything that is queued.
   Batch Take();
   // Gives a batch's memory back for the next one, unless it is too much to keep.
@@ -49,7 +51,7 @@ class TextQueue {
 
  private:
   mutable std::mutex mutex_;
-  std::condition_variable flushed_;
+  std::condition_variable progress_;
   bool open_ = false;
   Batch batch_;
   size_t largest_size_ = 0;

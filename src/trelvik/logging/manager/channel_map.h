@@ -10,7 +10,7 @@
 
 #include "trelvik/logging/backends/backend.h"
 #include "trelvik/logging/manager/access_statistics.h"
-#include "trelvik/logging/manager/channel_name.h"
+#include "trelvik/logging/vocabulary/channel_name.h"
 
 namespace Logging {
 
