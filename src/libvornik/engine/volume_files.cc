@@ -1,0 +1,208 @@
+// The files of volumes.h: opening, closing, listing and deleting.
+
+#include <strings.h>
+
+#include <algorithm>
+#include <mutex>
+#include <shared_mutex>
+#include <utility>
+
+#include "libkiv_io/log.h"
+#include "libvornik/engine/storage.h"
+#include "libvornik/engine/volumes.h"
+#include "libvornik/engine/writes.h"
+
+namespace {
+
+// `number` is a volume's index, or the number of an object's first page.
+std::string file_name(const ar_io* io, uint64_t number) {
+  return ar_io_is_object_storage(io) ? vol_add_murel_index(io->name, number)
+                                     : add_index(io->name, static_cast<uint32_t>(number));
+}
+
+uint32_t open_flags(const ar_io* io, bool write) {
+  if (ar_io_is_object_storage(io)) {
+    return write ? KIV_O_WRONLY | KIV_O_CREAT | KIV_O_TRUNC : KIV_O_RDONLY;
+  }
+  if (io->mode == AR_MODE_READONLY) return KIV_O_RDONLY;
+  return write ? KIV_O_RDWR | KIV_O_CREAT : KIV_O_RDWR;
+}
+
+int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
+  KIV_ASSERT(io->dir != nullptr && !(write && io->mode == AR_MODE_READONLY));
+  const bool is_object = ar_io_is_object_storage(io);
+  const std::string name = file_name(io, is_object ? vol->start / AR_PAGE_SIZE : vol->index);
+  ar_io_file* file = nullptr;
+  const int opened = io->dir->ops.open_file(io->dir, name, open_flags(io, write), &file, error);
+  if (write) io->write.names_changed = true;
+  if (opened < 0) {
+    kiv_log(KIV_LOG_ERROR, "io#%u: failed to open \"%s\" (kiv_err=%d)", io->id,
+            ar_io_path_of(io, name).c_str(), opened);
+    return ar_slot_error(opened);
+  }
+
+  ar_io_file_set_log_tag(file, "io#%u", io->id);
+  if (!is_object) {
+    if (int rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error)) {
+      file->ops.close(file, nullptr);
+      return rc;
+    }
+  }
+  vol->file = file;
+  return 0;
+}
+
+// Whether a listed name is that of one of the archive's volumes: 1, 0 or an archive code.
+int names_volume(ar_io* io, const char* listed, uint32_t* index, ar_error* error) {
+  const std::string base = strip_index(listed, index).value_or(listed);
+  if (base == io->name) return 1;
+  if (strcasecmp(base.c_str(), io->name.c_str()) != 0 || io->dir->ops.stat == nullptr) return 0;
+
+  // It is another archive's, unless the file system ignores case.
+  kiv_stat status;
+  ar_error details;
+  const int found = io->dir->ops.stat(io->dir, add_index(io->name, *index), 0, &status, &details);
+  if (found >= 0) return 1;
+  if (found == -KIV_ERR_NOT_FOUND) return 0;
+  ar_error_test_and_set(error, &details);
+  return ar_slot_error(found);
+}
+
+int remove_objects(ar_io* io) {
+  kiv_log(KIV_LOG_INFO, "io#%u: deleting murel archive \"%s\"", io->id, io->path.c_str());
+  const auto remove = [io] { return io->dir->ops.rmdir(io->dir, io->name, 1, &io->error); };
+  int result = remove();
+  if (result == -KIV_ERR_NOT_EMPTY && io->lock_file != nullptr) {
+    ar_io_close_lock_file(io);
+    result = remove();
+  }
+  if (result < 0 && result != -KIV_ERR_NOT_FOUND) {
+    kiv_log(KIV_LOG_ERROR, "io#%u: failed to rmdir \"%s\" (kiv_err=%d)", io->id, io->path.c_str(),
+            result);
+  }
+  return ar_slot_error(result);
+}
+
+}  // namespace
+
+int vol_open(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
+  if (vol->file != nullptr) return ar_io_is_canceled(io);
+  const std::lock_guard opening(vol->mutex);
+  if (int rc = ar_io_is_canceled(io)) return rc;
+  return vol->file != nullptr ? 0 : open_and_lock(io, vol, write, error);
+}
+
+int vol_close(ar_vol* vol, ar_error* error) {
+  ar_io_file* file = std::exchange(vol->file, nullptr);
+  return file != nullptr ? ar_slot_error(file->ops.close(file, error)) : 0;
+}
+
+void vol_close_all(ar_io* io) {
+  for (auto& [start, vol] : io->volumes) vol_close(&vol, nullptr);
+}
+
+int vol_free_all(ar_io* io) {
+  int result = 0;
+  while (!io->volumes.empty()) {
+    ar_vol* last = vol_last(io);
+    if (int rc = vol_close(last, &io->error)) result = rc;
+    io->volumes.erase(last->start);
+  }
+  return result;
+}
+
+void vol_put(ar_io* io, std::unique_ptr<ar_vol> object) {
+  ar_error details;
+  const int rc = vol_close(object.get(), &details);
+  if (rc == 0) return;
+  kiv_log(KIV_LOG_ERROR, "close volume %u opened for %s failed with error %d", object->index,
+          object->written ? "write" : "read", rc);
+  if (!object->written || io->write.error != 0) return;
+  io->write.error = rc;
+  ar_error_test_and_set(&io->error, &details);
+}
+
+int vol_start(ar_io* io) {
+  if (!ar_io_is_multivolume(io)) return 0;
+  const ar_vol* last = vol_last(io);
+  if (last->start >= io->allocated_size) return 0;
+  ar_vol* vol = vol_create(io, last->index + 1, io->allocated_size);
+  const std::shared_lock using_files(io->io_lock);
+  return vol_open(io, vol, true, &io->error);
+}
+
+int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t limit,
+                     ar_error* error) {
+  found->clear();
+  if (!ar_io_is_multivolume(io)) return 0;
+  ar_io_dir* dir = io->dir;
+  kiv_dirent* entry = nullptr;
+  int step = dir->ops.find_first(dir, 0, &entry, error);
+  if (step < 0) return ar_slot_error(step);
+
+  int match = 0;
+  for (; step > 0; step = dir->ops.find_next(dir, entry, error)) {
+    uint32_t index = 0;
+    match = names_volume(io, entry->name, &index, error);
+    if (match < 0) break;
+    if (match > 0) found->emplace(index, entry->stat.mode & KIV_S_IFMT);
+    if (found->size() > limit) found->erase(found->begin());
+  }
+  dir->ops.find_close(dir, entry);
+  return match < 0 ? match : ar_slot_error(step);
+}
+
+int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error) {
+  indices->clear();
+  std::map<uint32_t, uint32_t> found;
+  if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
+  for (const auto& [index, type] : found) indices->push_back(index);
+  std::reverse(indices->begin(), indices->end());
+
+  if (io->mode == AR_MODE_READONLY && found == decltype(found){{0, KIV_S_IFDIR}}) {
+    kiv_log(KIV_LOG_INFO, "io#%u: archive name corresponds to directory, opening as object storage",
+            io->id);
+    ar_io_set_features(io, io->features | AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN);
+  }
+  return 0;
+}
+
+int vol_unlink_force(ar_io* io, uint64_t number, ar_error* error) {
+  KIV_ASSERT(io->dir != nullptr);
+  const std::string name = file_name(io, number);
+  const std::string path = ar_io_path_of(io, name);
+  kiv_log(KIV_LOG_INFO, "io#%u: deleting volume \"%s\"", io->id, path.c_str());
+  const int result = io->dir->ops.unlink_file(io->dir, name, error);
+  // A volume that came back after a power cut would bring an old end of the archive with it.
+  if (result >= 0) return ar_io_sync_dir(io, error);
+  if (result != -KIV_ERR_NOT_FOUND) {
+    kiv_log(KIV_LOG_ERROR, "io#%u: failed to unlink \"%s\" (kiv_err=%d)", io->id, path.c_str(),
+            result);
+  }
+  return ar_slot_error(result);
+}
+
+int vol_unlink(ar_io* io, uint64_t number, ar_error* error) {
+  if (int rc = ar_io_is_canceled(io)) return rc;
+  return vol_unlink_force(io, number, error);
+}
+
+int vol_unlink_all(ar_io* io) {
+  ar_io_forget_pages(io);
+  if (ar_io_is_object_storage(io)) return remove_objects(io);
+
+  std::map<uint32_t, uint32_t> found;
+  if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, &io->error)) return rc;
+  if (found.empty()) return vol_unlink_force(io, 0, &io->error);
+
+  int result = AR_ERR_NOT_FOUND;
+  for (auto each = found.rbegin(); each != found.rend(); ++each) {
+    ar_error details;
+    const int rc = vol_unlink_force(io, each->first, &details);
+    if (rc == AR_ERR_FILE_NOT_FOUND) continue;
+    ar_error_test_and_set(&io->error, &details);
+    if (rc != 0) return rc;
+    result = 0;
+  }
+  return result;
+}
