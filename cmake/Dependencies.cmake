@@ -12,6 +12,7 @@ pkg_check_modules(jsoncpp REQUIRED IMPORTED_TARGET jsoncpp)
 pkg_check_modules(libisal REQUIRED IMPORTED_TARGET libisal)
 pkg_check_modules(liblz4 REQUIRED IMPORTED_TARGET liblz4)
 pkg_check_modules(libuv REQUIRED IMPORTED_TARGET libuv)
+pkg_check_modules(libzstd REQUIRED IMPORTED_TARGET libzstd)
 
 # Without it there are no tests and no benchmarks, and everything else builds.
 find_package(GTest CONFIG QUIET)
