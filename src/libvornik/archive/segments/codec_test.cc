@@ -6,25 +6,14 @@
 #include <vector>
 
 #include "libkiv_io/checksum.h"
-#include "libkiv_io/random.h"
 #include "libvornik/base/hex.h"
+#include "libvornik/testing/content.h"
 
 namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-Bytes Noise(std::size_t size) {
-  kiv_rng generator{7};
-  Bytes bytes(size);
-  for (uint8_t& byte : bytes) byte = kiv_random(generator);
-  return bytes;
-}
-
-Bytes Text(std::size_t size) {
-  std::string text;
-  while (text.size() < size) text += "line " + std::to_string(text.size()) + " of the text\n";
-  return {text.data(), text.data() + size};
-}
+Bytes Of(std::string_view text) { return {text.begin(), text.end()}; }
 
 std::unique_ptr<ar_data_key> Key(uint8_t alg) {
   if (alg == AR_ENCR_NONE) return nullptr;
@@ -62,9 +51,10 @@ TEST(SegmentCodec, EveryLevelAndCipherGivesThePayloadBack) {
   for (const uint8_t alg : {AR_ENCR_NONE, AR_ENCR_AES_128_CBC, AR_ENCR_AES_256_GCM}) {
     const auto key = Key(alg);
     for (uint8_t level = 0; level < kMethods.size(); ++level) {
-      const std::pair<Bytes, ar_compression> cases[] = {{Text(1), ar_compression::none},
-                                                        {Text(512 << 10), kMethods[level]},
-                                                        {Noise(512 << 10), ar_compression::none}};
+      const std::pair<Bytes, ar_compression> cases[] = {
+          {Of(Text(1)), ar_compression::none},
+          {Of(Text(512 << 10)), kMethods[level]},
+          {Of(Noise(512 << 10)), ar_compression::none}};
       for (const auto& [payload, method] : cases) {
         SCOPED_TRACE(testing::Message() << +alg << " " << +level << " " << payload.size());
         const Packed packed(payload, level, key.get());
@@ -80,7 +70,7 @@ TEST(SegmentCodec, EveryLevelAndCipherGivesThePayloadBack) {
 }
 
 TEST(SegmentCodec, ReadsZlib) {
-  const Bytes payload = Text(5000);
+  const Bytes payload = Of(Text(5000));
   Packed packed(payload, AR_COMPR_NONE, nullptr);
   uLongf size = packed.body.size();
   ASSERT_EQ(compress(packed.body.data(), &size, payload.data(), payload.size()), Z_OK);
@@ -104,7 +94,7 @@ TEST(SegmentCodec, ABodyThatIsNotWhatItsHeaderSaysIsCorrupted) {
   };
   for (uint8_t level = 0; level < kMethods.size(); ++level) {
     for (const auto& damage : damages) {
-      Packed packed(Text(20'000), level, nullptr);
+      Packed packed(Of(Text(20'000)), level, nullptr);
       damage(packed);
       Bytes back;
       EXPECT_EQ(packed.Unpack(nullptr, &back), AR_ERR_CORRUPTED)
@@ -118,7 +108,7 @@ TEST(SegmentCodec, TheHashCoversTheUuidAndThenThePayload) {
   ar_uuid uuid;
   std::copy_n(sentence.begin(), uuid.size(), uuid.begin());
   ar_content_hash hash;
-  ASSERT_EQ(ar_segment_hash(uuid, Bytes(sentence.begin() + uuid.size(), sentence.end()), &hash), 0);
+  ASSERT_EQ(ar_segment_hash(uuid, Of(sentence.substr(uuid.size())), &hash), 0);
   EXPECT_EQ(hex_encode(hash), "2fd4e1c67a2d28fced849ee1bb76e7391b93eb12");
 }
 
