@@ -131,7 +131,7 @@ TRELVIK_EXPORT int archive_set_compr_lvl(archive* ar, uint8_t level);
 TRELVIK_EXPORT int archive_set_meta(archive* ar, uint32_t key, const char* value);
 
 TRELVIK_EXPORT void archive_set_dedup(archive* ar, bool enabled);
-// 0 cuts streams at fixed offsets, 1 by their content.
+// 0, the default, cuts streams by their content; 1 at fixed offsets.
 TRELVIK_EXPORT void archive_set_chunking_alg(archive* ar, uint8_t algorithm);
 TRELVIK_EXPORT void archive_set_hash_window_width(archive* ar, uint32_t bytes);  // 1 to 4096.
 TRELVIK_EXPORT void archive_set_hash_window_step(archive* ar, uint32_t bytes);   // At least 1.
@@ -209,7 +209,7 @@ TRELVIK_EXPORT uint8_t archive_get_compr_from_str(std::string_view text);
 
 // All archives of the program together
 
-// Writers wait while their queues hold half of this. Set it before allocating an archive.
+// Writers wait while all queues together hold half of this; UINT64_MAX for no limit.
 TRELVIK_EXPORT void archive_set_global_memory_limit(uint64_t bytes);
 
 // UINT64_MAX leaves a limit as it is.

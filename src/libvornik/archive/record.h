@@ -3,12 +3,12 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 
 #include "libvornik/archive.h"
 
 struct ar_io;
+struct ar_io_read_queue;
 struct ar_settings;
 class ar_transactions;
 struct ar_named_locks;
@@ -52,5 +52,7 @@ struct archive {
   std::unique_ptr<ar_autocommit> autocommit;
 
   // Set while the format is to be upgraded before the first change.
-  std::function<int()> pending_upgrade;
+  int (*pending_upgrade)(archive*) = nullptr;
 };
+
+ar_io_read_queue* archive_io_read_queue(archive* ar);

@@ -10,12 +10,19 @@
 #include <vector>
 
 #include "libvornik/archive.h"
+#include "libvornik/pages/format.h"
 #include "platform/export.h"
 
 inline constexpr std::string_view AR_HDR_MAGIC = "ARCH";
 inline constexpr uint16_t AR_HDR_VERSION = 8;
 inline constexpr uint32_t AR_HDR_FIXED_SIZE = 1024;
 inline constexpr uint32_t AR_HDR_MAX_LENGTH = 16 << 20;  // Bytes of whole pages.
+
+// Stored offsets and sequences stay below this: beyond any archive, and no sum of two wraps.
+inline constexpr uint64_t AR_MAX_STORED_NUMBER = uint64_t{1} << 62;
+constexpr bool ar_is_page_offset(uint64_t offset) {
+  return offset < AR_MAX_STORED_NUMBER && offset % AR_PAGE_SIZE == 0;
+}
 
 enum ar_feature : uint64_t {
   AR_FEATURE_PLAIN_SORT = 1,
@@ -119,15 +126,19 @@ struct ar_hdr_fixed {
 TRELVIK_EXPORT void hdr_fixed_to_disk(const ar_hdr_fixed& fixed, std::span<uint8_t> stream);
 TRELVIK_EXPORT ar_hdr_fixed hdr_fixed_from_disk(std::span<const uint8_t> stream);
 
-// The write mode, an `ar_mode`, in the flags of a header or a commit page.
-TRELVIK_EXPORT uint32_t ar_flags_get_write_mode(uint32_t flags);
-TRELVIK_EXPORT void ar_flags_set_write_mode(uint32_t& flags, uint32_t mode);
+// The write mode in the flags of a header or a commit page.
+TRELVIK_EXPORT ar_mode ar_flags_get_write_mode(uint32_t flags);
+TRELVIK_EXPORT void ar_flags_set_write_mode(uint32_t& flags, ar_mode mode);
 
 // The bytes of stream that a header of `length` bytes of pages holds.
-constexpr uint32_t ar_hdr_len(uint32_t length) { return length / 4096 * 4088; }
+constexpr uint32_t ar_hdr_len(uint32_t length) {
+  return length / AR_PAGE_SIZE * AR_PAGE_PAYLOAD_SIZE;
+}
 
 // Checks length, magic, size and version of the header read at `offset`. `id` is for log lines.
 TRELVIK_EXPORT int hdr_verify(uint32_t id, std::span<const uint8_t> stream, uint64_t offset);
+// 0 or AR_ERR_VERSION.
+int hdr_check_version(uint32_t id, uint16_t version);
 
 // The items
 
@@ -161,6 +172,8 @@ TRELVIK_EXPORT int hdr_split_var_part(uint32_t id, ar_hdr_items& items,
 
 // The bytes that an item of this length takes.
 constexpr uint64_t hdr_item_size(uint64_t length) { return (4 + length + 3) / 4 * 4; }
+// The bytes of a header's stream.
+uint64_t hdr_size(uint16_t version, const ar_hdr_items& items);
 
 // The stream of a header, with its size filled in, and without the items that its version lacks.
 TRELVIK_EXPORT std::vector<uint8_t> hdr_join(ar_hdr_fixed fixed, const ar_hdr_items& items);

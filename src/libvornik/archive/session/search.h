@@ -1,4 +1,5 @@
-// Finding an archive's current header in its files.
+// Finding an archive's current header in its files. All of it reads through file handles, never
+// through the cache, whose pages cannot be trusted before the commit is known.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +7,12 @@
 
 #include "libvornik/archive/record.h"
 
+struct ar_vol;
+
 struct ar_found_header {
   uint64_t offset = AR_NO_OFFSET;
-  std::vector<uint8_t> stream;  // The payloads of its pages, not yet checked.
+  std::vector<uint8_t> stream;    // The payloads of its pages, not yet checked.
+  std::vector<uint32_t> volumes;  // Those that have a file, highest first.
 };
 
 // Locks the archive, whose engine is bound to a directory, and searches its volumes from the last
@@ -17,3 +21,11 @@ struct ar_found_header {
 // After 0, `position` and the engine's sizes are those of the commit.
 int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
                    ar_found_header& header, ar_error* error);
+
+// The same in one open volume, or in object 0. 1 if that has no CI page. If `vol` is not among the
+// engine's, the engine may take its file over.
+int ar_hdr_find(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
+                ar_error* error);
+
+// Has the cached pages checked against the archive's uuid and commit, before there are maps.
+void archive_invalidate_page_cache(archive* ar);

@@ -7,8 +7,10 @@
 #include "libvornik/archive/format/commit_page.h"
 #include "libvornik/archive/record.h"
 
-// Allocates the place of the next CI page at the archive's end, and frees the current one unless
-// that is the first.
+// Whether the next CI page frees the current one: all but the first are freed.
+bool ar_ci_is_to_be_freed(const archive* ar);
+
+// Allocates the place of the next CI page at the archive's end, and frees the current one.
 int ar_ci_preallocate(archive* ar, uint64_t* offset);
 
 // Queues a CI page at `offset` and makes it the current one. `ci` tells of the header and its

@@ -8,6 +8,7 @@
 // write error. The write mutex is taken before the allocator's.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -18,6 +19,7 @@
 #include "libvornik/archive/format/header.h"
 #include "libvornik/archive/record.h"
 #include "libvornik/archive/space/run_cache.h"
+#include "libvornik/base/time_stat.h"
 #include "platform/export.h"
 
 struct pagevec;
@@ -87,9 +89,70 @@ class TRELVIK_EXPORT ar_space {
   void stop();
 
  private:
+  // The end of what is persisted is the I/O engine's, in bytes.
+  struct area {
+    uint64_t& end_bytes;
+    uint64_t reserved_end = 0;
+
+    uint64_t end() const { return end_bytes / AR_PAGE_SIZE; }
+    uint64_t tail() const { return std::max(end(), reserved_end); }
+  };
+
+  // All of these need `mutex`.
+  area& area_of(uint64_t page);
+  ar_run reserve(const ar_run& run);
+  ar_run reserve_tail(uint32_t pages, uint8_t kind);
+  int reserve_reused(uint32_t pages, ar_run* run);
+  int persist_locked(ar_page_range range);
+  int add_unused(const ar_run& run);
+  int take_unused(const ar_run& run);
+  int skip_to(area& grown, uint64_t page, bool deallocated);
+  int check_used(ar_page_range range);
+  int check_unused(const ar_run& run);
+
+  // Finding reusable runs: populate.cc.
+  bool compacting() const { return compaction.target != UINT64_MAX; }
+  bool start_populating(bool has_enough);
+  bool choose_run(uint32_t pages);
+  int populate();
+  int populate_batch();
+  void cache_insert(const ar_run& run);
+  void log_populate(const char* what, int result) const;
+  void log_compaction_failure(uint32_t pages) const;
+
+  ar_io& io_;
+  ar_maps& maps_;
+  ar_transactions& transactions_;
+  const std::function<int(uint32_t)> written_;
+
+  area data_area_;
+  area meta_area_;
+  std::map<uint64_t, ar_run> reserved_;  // By their end.
   uint64_t unused_bytes_ = 0;
   uint64_t deallocated_bytes_ = 0;
   uint64_t chain_start_pg_ = 0;
+
+  ar_run_cache cache_;
+  struct {
+    kiv_co_ref coroutine;
+    bool stop = false;
+    uint64_t reuse_seq = 0;  // Of the last run that has seen the whole map.
+    uint64_t position = 0;
+    kiv_co_waitqueue waiters;
+    uint32_t waiter_count = 0;
+    uint64_t wanted_pages = 0;
+  } populate_;
+
+  struct {
+    ar_perf_time_stat time;
+    uint64_t served = 0;
+    uint64_t served_pages = 0;
+    uint64_t runs = 0;
+    uint64_t runs_skipped = 0;
+    uint64_t not_found = 0;
+    uint64_t left = 0;
+    uint64_t left_pages = 0;
+  } stats_;
 };
 
 // The next four need the write mutex. Each gives the first page of the range.
@@ -129,6 +192,10 @@ inline int ar_space_alloc_and_write(archive* ar, pagevec& pages, bool preallocat
   return ar->space->alloc_and_write(pages, preallocate_only, kind);
 }
 
+// Moves the archive's end past all reserved ranges, which count as freed until they are persisted:
+// so a header knows of them, and a crash does not lose them. Needs the write mutex.
+inline int ar_space_cover_reserved_tail(archive* ar) { return ar->space->cover_reserved_tail(); }
+
 // Pads both areas of object storage to whole objects, as deallocated space.
 inline int ar_align_to_object_size(archive* ar) { return ar->space->align_to_object_size(); }
 
@@ -152,3 +219,5 @@ inline void ar_allocator_fini(archive* ar) { ar->space->stop(); }
 
 // Waits for a running compaction and gives its result.
 int archive_compact_wait(archive* ar);
+// A compaction that still runs or is waited for is a fatal report.
+void ar_compact_fini(const archive* ar);

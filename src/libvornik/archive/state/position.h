@@ -18,7 +18,7 @@ class ar_position {
   uint64_t next_item_id() { return ++last_item_id; }
 
   // The fields of the next header. Its own place is not chosen yet.
-  ar_hdr_position save(uint32_t mode) const;
+  ar_hdr_position save(ar_mode mode) const;
   // Takes a header over, if it agrees with `committed`: 0 or AR_ERR_CORRUPTED.
   int load(uint32_t id, const ar_hdr_fixed& header);
 
@@ -42,7 +42,7 @@ class ar_position {
   ar_ci committed;
   // The one CI page beside the first that counts as used: the commit page or a later checkpoint.
   uint64_t ci_offs = AR_NO_OFFSET;
-  // These two pages are never freed.
+  // The first header and its commit page are never freed.
   uint64_t first_hdr_offs = AR_NO_OFFSET;
   uint64_t first_ci_offs = AR_NO_OFFSET;
 

@@ -55,5 +55,8 @@ uint16_t archive_hdr_version(const archive* ar);
 // The wall clock with the archive's time shift.
 uint64_t ar_get_real_time_ms(const archive* ar);
 
-// Also before the open.
+// True also before the open.
 bool ar_is_readonly(const archive* ar);
+
+// For the stored settings that may be set at any time: a writer's next commit stores them.
+void ar_stored_setting_changed(archive* ar);

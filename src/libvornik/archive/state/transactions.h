@@ -33,6 +33,8 @@ class TRELVIK_EXPORT ar_transactions {
   // A transaction holds this for reading; a commit and the item flusher hold it for writing.
   kiv_co_rwlock transaction_lock;
   kiv_co_rwlock commit_lock;
+  // Other writers wait here for the one that upgrades the format.
+  kiv_co_mutex upgrade_mutex;
 
  private:
   const ar_io& io_;

@@ -1,0 +1,12 @@
+// The steps that the open and the close share, between `archive_alloc` and `archive_free`.
+#pragma once
+
+#include "libvornik/archive/record.h"
+
+// Makes the nine maps, empty, with the archive's space behind them. The unused-space map starts no
+// merges until the open resumes them.
+void archive_lsm_init(archive* ar);
+
+// Ends all that runs in the background and lets go of the storage, whatever state the archive is
+// in. Gives the failure of closing the files.
+int archive_fini(archive* ar, ar_error* error);

@@ -1,0 +1,52 @@
+// Reading the pages that an open begins with, straight from the files.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "libvornik/archive/format/commit_page.h"
+#include "libvornik/engine/io.h"
+
+struct ar_scan {
+  std::optional<ar_ci> newest;
+  uint64_t file_size = 0;
+  // All of object 0, which may be replaced at any time and so is read only once.
+  std::vector<uint8_t> object;
+};
+
+// Reads an open volume backwards from `max_offset`, or an open object 0 from its start, and looks
+// for the last CI page that is valid and lies where it says. To find none is no failure.
+int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
+               ar_error* error);
+
+int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error);
+
+// The bytes of whole pages, from the volumes that the engine knows.
+int ar_read_pages(ar_io* io, uint64_t offset, uint32_t length, std::vector<uint8_t>& pages,
+                  ar_error* error);
+
+// Verifies pages that were read at `offset` and joins their payloads.
+int ar_join_payloads(const ar_io* io, uint8_t type, uint64_t offset, std::span<uint8_t> pages,
+                     std::vector<uint8_t>& stream);
+
+// The CI page that must be at this offset of the archive.
+int ar_ci_read(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error);
+
+// A volume's record for a scope: the engine's if it has one, else one whose file is closed at the
+// end.
+class ar_vol_probe {
+ public:
+  ar_vol_probe(ar_io* io, uint32_t index);
+  ar_vol_probe(const ar_vol_probe&) = delete;
+  ar_vol_probe& operator=(const ar_vol_probe&) = delete;
+  ~ar_vol_probe() { close(nullptr); }
+
+  ar_vol& vol() { return known_ != nullptr ? *known_ : own_; }
+  // Leaves a file of the engine open.
+  int close(ar_error* error);
+
+ private:
+  ar_vol* const known_;
+  ar_vol own_;
+};
