@@ -15,6 +15,17 @@ function(trelvik_find_sources result)
   set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
+# Most of a unit's time goes into the standard headers, so a first build reads them once for all
+# rooms of a kind. A build with ccache gains more by sharing its results, and shows a missing include.
+function(trelvik_precompile name kind)
+  if(CCACHE OR name STREQUAL platform)
+    return()
+  endif()
+  target_precompile_headers(${name} PRIVATE <algorithm> <array> <atomic> <chrono> <condition_variable> <deque>
+      <filesystem> <functional> <map> <memory> <memory_resource> <mutex> <optional> <set> <span> <string>
+      <thread> <unordered_map> <variant> <vector>)
+endfunction()
+
 # trelvik_room(<name> STATIC|SHARED [USES <room>...] [LIBRARIES <outside library>...]
 #              [FOLDERS "<folder>: <folder it uses>..."...])
 #
@@ -28,8 +39,20 @@ function(trelvik_room name kind)
   trelvik_find_sources(sources)
   list(FILTER sources EXCLUDE REGEX ${trelvik_test_sources})
   add_library(${name} ${kind} ${sources})
-  target_link_libraries(${name} PUBLIC ${arg_USES} ${arg_LIBRARIES})
+  # Outside the tree, a library's user needs only our other libraries.
+  get_property(libraries GLOBAL PROPERTY TRELVIK_LIBRARIES)
+  foreach(used IN LISTS arg_USES arg_LIBRARIES)
+    if(kind STREQUAL SHARED AND NOT used IN_LIST libraries)
+      set(used $<BUILD_INTERFACE:${used}>)
+    endif()
+    target_link_libraries(${name} PUBLIC ${used})
+  endforeach()
+  trelvik_precompile(${name} ${kind})
   if(kind STREQUAL SHARED)
+    set_property(GLOBAL APPEND PROPERTY TRELVIK_LIBRARIES ${name})
+    set_target_properties(${name} PROPERTIES VERSION ${PROJECT_VERSION}
+                                             SOVERSION ${PROJECT_VERSION_MAJOR})
+    target_compile_features(${name} PUBLIC cxx_std_20)
     set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden
                                              VISIBILITY_INLINES_HIDDEN ON)
     # A library's calls of its own exported functions need no detour through the dynamic linker.

@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <exception>
 
-#include "libplinth/descriptor_pool.h"
-#include "libplinth/trace.h"
+#include "libplinth/internal/descriptor_pool.h"
+#include "libplinth/internal/trace.h"
 
 namespace LinuxEx {
 namespace {

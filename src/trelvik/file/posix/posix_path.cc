@@ -18,7 +18,7 @@ void AppendComponent(std::string& base, std::string_view component) {
 }  // namespace
 
 void GetPosixPath(std::string& base, std::string_view path) {
-  if (path.starts_with('/')) base = "/";
+  if (path.starts_with('/')) base.assign(1, '/');
   // $HOME may end with a "/", which ".." must not take for a component.
   while (base.size() > 1 && base.ends_with('/')) base.pop_back();
   for (size_t start = 0; start < path.size();) {

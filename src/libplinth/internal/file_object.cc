@@ -1,4 +1,4 @@
-#include "libplinth/file_object.h"
+#include "libplinth/internal/file_object.h"
 
 #include <sys/file.h>
 #include <unistd.h>
@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "libplinth/trace.h"
+#include "libplinth/internal/trace.h"
 #include "trelvik/core/debug/assertion.h"
 
 namespace LinuxEx {

@@ -8,7 +8,7 @@
 #include <mutex>
 #include <tuple>
 
-#include "libplinth/file_object.h"
+#include "libplinth/internal/file_object.h"
 
 namespace LinuxEx {
 

@@ -1,4 +1,4 @@
-#include "libplinth/trace.h"
+#include "libplinth/internal/trace.h"
 
 #include <unistd.h>
 

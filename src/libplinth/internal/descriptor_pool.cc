@@ -1,4 +1,4 @@
-#include "libplinth/descriptor_pool.h"
+#include "libplinth/internal/descriptor_pool.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -7,8 +7,8 @@
 #include <cerrno>
 
 #include "libplinth/file_lock.h"
-#include "libplinth/host_locks.h"
-#include "libplinth/trace.h"
+#include "libplinth/internal/host_locks.h"
+#include "libplinth/internal/trace.h"
 #include "platform/volume.h"
 
 namespace LinuxEx {

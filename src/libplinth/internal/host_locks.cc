@@ -1,4 +1,4 @@
-#include "libplinth/host_locks.h"
+#include "libplinth/internal/host_locks.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <string>
 
-#include "libplinth/trace.h"
+#include "libplinth/internal/trace.h"
 #include "trelvik/core/debug/assertion.h"
 
 namespace LinuxEx {

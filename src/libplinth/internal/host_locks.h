@@ -2,7 +2,7 @@
 
 // The two ways in which a file's locks are shown to other processes.
 
-#include "libplinth/file_object.h"
+#include "libplinth/internal/file_object.h"
 
 namespace LinuxEx {
 
