@@ -27,5 +27,6 @@ TRELVIK_EXPORT int ar_io_open_murel_dir(uint32_t storage_type, void* settings, u
                                         ar_error* error);
 
 // From the next opening on, the client library's counters are published in `registry` (null:
-// nowhere). It must live until it is replaced here.
+// nowhere), which must live until it is replaced here. Those in the previous one are removed. On
+// the event loop, or while neither object storage nor an exporter is at work.
 TRELVIK_EXPORT void ar_io_murel_set_stats_registry(kiv_stats_registry* registry);

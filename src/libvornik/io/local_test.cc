@@ -5,9 +5,9 @@
 #include <sys/vfs.h>
 
 #include <filesystem>
-#include <set>
 
 #include "libkiv_io/testing/co_test.h"
+#include "libvornik/io/testing/owned_handles.h"
 #include "libvornik/io/testing/pretended_share.h"
 #include "tests/support/temp_dir.h"
 
@@ -20,32 +20,21 @@ using TestSupport::WriteFile;
 
 constexpr uint32_t kCreate = KIV_O_RDWR | KIV_O_CREAT;
 
-struct Closer {
-  void operator()(ar_io_dir* dir) const { EXPECT_EQ(ar_io_dir_put(dir), 0); }
-  void operator()(ar_io_file* file) const { EXPECT_EQ(file->ops.close(file, nullptr), 0); }
-};
-using Dir = std::unique_ptr<ar_io_dir, Closer>;
-using File = std::unique_ptr<ar_io_file, Closer>;
-
-Dir OpenDir(const std::string& path, const ar_io_token* token = nullptr) {
+OwnedDir OpenDir(const std::string& path, const ar_io_token* token = nullptr) {
   ar_io_dir* dir = nullptr;
   EXPECT_EQ(ar_io_open_local_dir(path, token, &dir, nullptr), 0);
-  return Dir(dir);
+  return OwnedDir(dir);
 }
 
-File Open(const Dir& dir, const std::string& name, uint32_t flags, int expected = 0) {
-  ar_io_file* file = nullptr;
-  EXPECT_EQ(dir->ops.open_file(dir.get(), name, flags, &file, nullptr), expected);
-  return File(file);
+int Lock(const OwnedFile& file, ar_lock_kind kind) {
+  return file->ops.lock(file.get(), kind, nullptr);
 }
-
-int Lock(const File& file, ar_lock_kind kind) { return file->ops.lock(file.get(), kind, nullptr); }
 
 CO_TEST(LocalBackEnd, WritesPunchesAndReadsAFile) {
   const TempDir folder;
-  const Dir dir = OpenDir(folder.Path());
+  const OwnedDir dir = OpenDir(folder.Path());
   EXPECT_EQ(dir->features, 0x7u);
-  File file = Open(dir, "a", kCreate);
+  OwnedFile file = OpenIn(dir, "a", kCreate);
   const ar_io_file_ops ops = file->ops;
   std::string bulk(5 << 20, 'x');
   EXPECT_EQ(ops.pwrite(file.get(), 0, bulk.data(), bulk.size(), 0, nullptr), 5 << 20);
@@ -60,7 +49,7 @@ CO_TEST(LocalBackEnd, WritesPunchesAndReadsAFile) {
   const std::string expected = std::string(4096, 0) + std::string(4096, 'x') + '\0' + "cdab";
   EXPECT_EQ(ReadFile(folder / "a"), expected);
 
-  file = Open(dir, "a", kCreate);
+  file = OpenIn(dir, "a", kCreate);
   uint64_t size = 0;
   EXPECT_EQ(ops.get_file_size(file.get(), &size, nullptr), 0);
   EXPECT_EQ(size, 8197u);
@@ -68,17 +57,17 @@ CO_TEST(LocalBackEnd, WritesPunchesAndReadsAFile) {
   EXPECT_EQ(ops.stat(file.get(), &status, nullptr), 0);
   EXPECT_EQ(status.mode, KIV_S_IFREG | 0600);
 
-  file = Open(dir, folder / "a", KIV_O_RDONLY);
+  file = OpenIn(dir, folder / "a", KIV_O_RDONLY);
   EXPECT_EQ(file->ops.preadv(file.get(), pieces, 8194, nullptr), 3);
   EXPECT_STREQ(text, "bbda");
   EXPECT_FALSE(file->ops.pwrite || file->ops.pwritev || file->ops.sync || file->ops.trunc ||
                file->ops.punch_holes);
-  Open(dir, folder / "new", kCreate, -KIV_ERR_NOT_FOUND);
+  OpenIn(dir, folder / "new", kCreate, -KIV_ERR_NOT_FOUND);
 }
 
 CO_TEST(LocalBackEnd, ChangesAndListsADirectoryAndRecordsTheFirstFailure) {
   const TempDir folder;
-  const Dir dir = OpenDir(folder.Path());
+  const OwnedDir dir = OpenDir(folder.Path());
   const ar_io_dir_ops& ops = dir->ops;
   WriteFile(folder / "old", "123");
   WriteFile(folder / "gone", "");
@@ -89,13 +78,7 @@ CO_TEST(LocalBackEnd, ChangesAndListsADirectoryAndRecordsTheFirstFailure) {
   EXPECT_EQ(ops.stat(dir.get(), "sub", 0, &status, nullptr), 0);
   EXPECT_EQ(status.mode, KIV_S_IFDIR | 0700);
 
-  std::set<std::string> names;
-  kiv_dirent* entry = nullptr;
-  int found = ops.find_first(dir.get(), 0, &entry, nullptr);
-  for (; found > 0; found = ops.find_next(dir.get(), entry, nullptr)) names.insert(entry->name);
-  ops.find_close(dir.get(), entry);
-  EXPECT_EQ(found, 0);
-  EXPECT_THAT(names, testing::ElementsAre("new", "sub"));
+  EXPECT_THAT(NamesIn(dir), testing::UnorderedElementsAre("new", "sub/"));
 
   ar_error error;
   EXPECT_EQ(ops.unlink_file(dir.get(), "gone", &error), -KIV_ERR_NOT_FOUND);
@@ -118,7 +101,7 @@ CO_TEST(LocalBackEnd, RemovingATreeEntersNoLink) {
   WriteFile(folder / "kept/file", "kept");
   fs::create_directory_symlink(folder / "kept", folder / "tree/a/link");
   fs::create_directory_symlink(folder / "kept", folder / "link");
-  const Dir dir = OpenDir(folder.Path());
+  const OwnedDir dir = OpenDir(folder.Path());
 
   for (const std::string& name :
        std::vector<std::string>{"link", "link/", "link/.", "tree/a/link/..", folder / "link"})
@@ -131,8 +114,9 @@ CO_TEST(LocalBackEnd, RemovingATreeEntersNoLink) {
 
 CO_TEST(LocalBackEnd, ReadersGoOnBesideOneWriterAndTheExclusiveHolderIsAlone) {
   const TempDir folder;
-  const Dir dir = OpenDir(folder.Path());
-  const File files[] = {Open(dir, "a", kCreate), Open(dir, "a", kCreate), Open(dir, "a", kCreate)};
+  const OwnedDir dir = OpenDir(folder.Path());
+  const OwnedFile files[] = {OpenIn(dir, "a", kCreate), OpenIn(dir, "a", kCreate),
+                             OpenIn(dir, "a", kCreate)};
   constexpr int kLocked = -KIV_ERR_LOCKED;
   const struct {
     int who;
@@ -159,7 +143,7 @@ CO_TEST(LocalBackEnd, ReadersGoOnBesideOneWriterAndTheExclusiveHolderIsAlone) {
     EXPECT_EQ(Lock(files[step.who], step.kind), step.result) << &step - steps;
 }
 
-bool IsCached(const File& file) {
+bool IsCached(const OwnedFile& file) {
   void* page = mmap(nullptr, 1, PROT_READ, MAP_SHARED,
                     kiv_co_file_fd(ar_io_file_local_get_file(file.get())), 0);
   unsigned char state = 0;
@@ -173,19 +157,19 @@ CO_TEST(LocalBackEnd, OnAShareTheOpeningLocksAndDropsCachedPages) {
   struct statfs volume;
   ASSERT_EQ(statfs(folder.Path().c_str(), &volume), 0);
   const PretendedShare share(folder.Path());
-  const Dir dir = OpenDir(folder.Path());
+  const OwnedDir dir = OpenDir(folder.Path());
   EXPECT_EQ(dir->features, 0x605u);
 
-  File writer = Open(dir, "a", kCreate);
+  OwnedFile writer = OpenIn(dir, "a", kCreate);
   EXPECT_EQ(writer->ops.pwrite(writer.get(), 0, "x", 1, 0, nullptr), 1);
-  Open(dir, "a", kCreate, -KIV_ERR_LOCKED);
-  Open(dir, "a", KIV_O_RDONLY, -KIV_ERR_LOCKED);
+  OpenIn(dir, "a", kCreate, -KIV_ERR_LOCKED);
+  OpenIn(dir, "a", KIV_O_RDONLY, -KIV_ERR_LOCKED);
   writer.reset();
 
-  const File reader = Open(dir, "a", KIV_O_RDONLY);
+  const OwnedFile reader = OpenIn(dir, "a", KIV_O_RDONLY);
   EXPECT_TRUE(volume.f_type == TMPFS_MAGIC || !IsCached(reader));
-  EXPECT_EQ(Lock(Open(dir, "a", KIV_O_RDONLY), AR_LOCK_EXCLUSIVE), 0);
-  Open(dir, "a", kCreate, -KIV_ERR_LOCKED);
+  EXPECT_EQ(Lock(OpenIn(dir, "a", KIV_O_RDONLY), AR_LOCK_EXCLUSIVE), 0);
+  OpenIn(dir, "a", kCreate, -KIV_ERR_LOCKED);
 }
 
 CO_TEST(LocalBackEnd, ATokenIsReleasedOnceWithItsLastHandle) {
@@ -198,7 +182,7 @@ CO_TEST(LocalBackEnd, ATokenIsReleasedOnceWithItsLastHandle) {
   EXPECT_EQ(ar_io_open_local_dir(folder / "none", &token, &sub, nullptr), -KIV_ERR_NOT_FOUND);
   EXPECT_EQ(releases, 1);
 
-  Dir dir = OpenDir(folder.Path(), &token);
+  OwnedDir dir = OpenDir(folder.Path(), &token);
   ASSERT_EQ(dir->ops.open_dir(dir.get(), "sub", &sub, nullptr), 0);
   dir.reset();
   EXPECT_EQ(releases, 1);
@@ -213,7 +197,7 @@ CO_TEST(LocalBackEnd, AFailureOfTheProgramsOwnCloseIsReported) {
     EXPECT_EQ(kiv_co_file_close_fd(descriptor), KIV_OK);
     return kiv_sys_result::failure(EDQUOT);
   }});
-  ar_io_file* file = Open(OpenDir(folder.Path()), "a", kCreate).release();
+  ar_io_file* file = OpenIn(OpenDir(folder.Path()), "a", kCreate).release();
   EXPECT_EQ(file->ops.close(file, nullptr), -KIV_ERR_NO_SPACE);
   ar_safe_posix_init({});
 }
