@@ -9,6 +9,7 @@
 #include <span>
 #include <string_view>
 
+#include "libvornik/base/big_endian.h"
 #include "platform/export.h"
 
 // The most bytes of a key, and of a value.
@@ -46,7 +47,10 @@ struct TRELVIK_EXPORT lsm_order {
       : cmp(compare ? compare : lsm_key_cmp), head_decides(by_head || cmp == lsm_key_cmp) {}
 
   // The first eight bytes as a number if they decide, else 0.
-  uint64_t head(lsm_kv key) const;
+  uint64_t head(lsm_kv key) const {
+    if (!head_decides || key.len == 0) return 0;
+    return key.len >= 8 ? load_be64(key.data) : load_be(key.data, key.len) << (64 - 8 * key.len);
+  }
   int compare(uint64_t head_a, lsm_kv a, uint64_t head_b, lsm_kv b) const {
     if (head_a != head_b) return head_a < head_b ? -1 : 1;
     return cmp(a, b);
@@ -93,7 +97,8 @@ struct lsm_rb_less {
 using lsm_rb_set = std::pmr::set<lsm_rb_entry, lsm_rb_less>;
 
 struct TRELVIK_EXPORT lsm_mem_tree {
-  explicit lsm_mem_tree(lsm_mem_tree_kind its_kind = LSM_MEM_TREE_ARRAY, lsm_order its_order = {});
+  lsm_mem_tree() : lsm_mem_tree(LSM_MEM_TREE_ARRAY) {}
+  explicit lsm_mem_tree(lsm_mem_tree_kind its_kind, lsm_order its_order = {});
   lsm_mem_tree(lsm_mem_tree&&) noexcept;
   lsm_mem_tree& operator=(lsm_mem_tree&&) noexcept;
   ~lsm_mem_tree();

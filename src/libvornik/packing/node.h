@@ -45,7 +45,7 @@ struct lsm_packed_nodes {
   };
 
   std::vector<node> nodes;
-  std::vector<uint8_t> bytes;  // May be longer than they need.
+  std::vector<uint8_t> bytes;
 };
 
 // Cuts an array into nodes that begin as `blank`. Each fills one page, less the cipher's

@@ -68,6 +68,14 @@ inline bool lsm_ctree_iter_is_stale(const lsm_ctree_iter& cursor) {
   return cursor.version != cursor.tree->levels[cursor.level].version;
 }
 
+// Leaves the cursor without an entry, as if its level, as it is now, had none to find.
+inline void lsm_ctree_skip(lsm_ctree_iter& cursor) {
+  if (lsm_ctree_iter_is_stale(cursor)) {
+    lsm_ctree_iter_init(cursor, *cursor.tree, cursor.level, cursor.visited);
+  }
+  cursor.entry.key = {};
+}
+
 inline void lsm_ctree_lookup_init(lsm_ctree_lookup_req& request, lsm_lookup_mode mode, lsm_kv key) {
   request = {.mode = mode, .key = key};
 }

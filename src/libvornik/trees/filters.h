@@ -39,6 +39,8 @@ TRELVIK_EXPORT void lsm_golomb_free(lsm& tree);
 // failure of reading its filter, which is tried again the next time.
 TRELVIK_EXPORT int lsm_golomb_lookup(lsm& tree, int level, uint64_t filter_value);
 TRELVIK_EXPORT int lsm_golomb_ctree_read(lsm& tree, int level);
+// Reads the filter, which the level must have, once more, for a caller that checks it.
+int lsm_golomb_read_index(lsm& tree, int level, std::unique_ptr<golomb_index>& index);
 
 // The header's item. It is taken together with the superblock, and read into a new tree.
 TRELVIK_EXPORT std::vector<uint8_t> lsm_golomb_sb_create(const lsm& tree);

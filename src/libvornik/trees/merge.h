@@ -76,3 +76,5 @@ TRELVIK_EXPORT int lsm_merge_add(lsm& tree, lsm_merge_state& state, lsm_kv key, 
 // Unless `result` is a failure or the tree is aborting: writes the rest, installs the new tree,
 // persists its pages and frees the old ones. Gives the merge's result.
 TRELVIK_EXPORT int lsm_merge_fini(lsm& tree, lsm_merge_state& state, int result);
+// Frees `state.visited`, up to the first failure.
+int lsm_merge_free_visited_nodes(lsm& tree, lsm_merge_state& state);

@@ -1,0 +1,176 @@
+#include "libvornik/trees/cursor.h"
+
+#include "libkiv_io/bug.h"
+#include "libkiv_io/coroutine.h"
+#include "libvornik/trees/node.h"
+
+namespace {
+
+// What a search that must not wait gives when it meets a page that is being read.
+constexpr int kWouldWait = 1;
+
+int damaged(const lsm_ctree_iter& cursor, const char* what) {
+  lsm_log(*cursor.tree, KIV_LOG_ERROR, "%s. corruption?", what);
+  return AR_ERR_CORRUPTED;
+}
+
+lsm_ctree_iter::step& top(lsm_ctree_iter& cursor) { return cursor.path[cursor.depth - 1]; }
+
+// Of a path whose pages are all loaded.
+void pop(lsm_ctree_iter& cursor) {
+  ar_page* page = cursor.path[--cursor.depth].page;
+  if (cursor.visited) {
+    lsm_nodes_join(*cursor.visited, page->offset / AR_PAGE_SIZE, lsm_page_node(page).pages());
+  }
+  ar_page_put(page);
+}
+
+// Follows an entry of the directory at the top.
+int push_child(lsm_ctree_iter& cursor, const lsm_mem_node& entry) {
+  if (cursor.depth == LSM_MAX_DEPTH) return damaged(cursor, "max ctree depth exceeded");
+  top(cursor).child = entry.index;
+  cursor.path[cursor.depth++].page =
+      ar_page_read_async(cursor.tree->io, lsm_val2dirval(entry.value), LSM_IO_CLASS).release();
+  return 0;
+}
+
+int compare(const lsm_ctree_iter& cursor, const lsm_mem_node& a, const lsm_mem_node& b) {
+  return cursor.tree->format.order.compare(a.head, a.key, b.head, b.key);
+}
+
+// The loaded node at the top must end with the key under which its directory has it.
+int check_child(lsm_ctree_iter& cursor) {
+  const lsm_ctree_iter::step& parent = cursor.path[cursor.depth - 2];
+  lsm_mem_node named;
+  lsm_mem_node last;
+  arr_mem_tree_at(lsm_page_node(parent.page).entries, parent.child, named);
+  if (!lsm_mem_node_last(lsm_page_node(top(cursor).page).entries, last)) {
+    return damaged(cursor, "empty ctree page");
+  }
+  return compare(cursor, named, last) == 0 ? 0
+                                           : damaged(cursor, "ctree page ends with a wrong key");
+}
+
+// From `entry` of the directory at the top down to the first, or last, entry below it.
+int descend_to_edge(lsm_ctree_iter& cursor, lsm_mem_node entry, bool first) {
+  for (;;) {
+    if (int error = push_child(cursor, entry)) return error;
+    if (int error = lsm_page_io_wait(*cursor.tree, cursor.level, top(cursor).page)) return error;
+    if (int error = check_child(cursor)) return error;
+    const lsm_node& node = lsm_page_node(top(cursor).page);
+    arr_mem_tree_at(node.entries, first ? 0 : node.entries.count - 1, entry);
+    if (!node.directory()) break;
+  }
+  cursor.entry = entry;
+  return 0;
+}
+
+// From the leaf at the top to the near edge of its neighbour, if it has one.
+int go_to_neighbour(lsm_ctree_iter& cursor, bool forward) {
+  for (pop(cursor); cursor.depth != 0; pop(cursor)) {
+    const auto [page, child] = top(cursor);
+    lsm_mem_node entry;
+    if (arr_mem_tree_at(lsm_page_node(page).entries, forward ? child + 1 : child - 1, entry)) {
+      return descend_to_edge(cursor, entry, forward);
+    }
+  }
+  return 0;
+}
+
+// The node at the top has no key at or beyond the one that is searched.
+int search_beyond(lsm_ctree_iter& cursor, bool forward) {
+  if (cursor.depth > 1) return damaged(cursor, "non-root entries not found on deeper levels");
+  lsm_mem_node last;
+  if (!forward && lsm_mem_node_last(lsm_page_node(top(cursor).page).entries, last)) {
+    return descend_to_edge(cursor, last, false);
+  }
+  pop(cursor);
+  return 0;
+}
+
+// Goes down from the page at the top.
+int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may_wait) {
+  const bool forward = request.mode > 0;
+  for (;;) {
+    ar_page* page = top(cursor).page;
+    if (!may_wait && page->flags & PG_READING) return kWouldWait;
+    if (int error = lsm_page_io_wait(*cursor.tree, cursor.level, page)) return error;
+    // Who walks a whole tree has all of it checked. A look-up saves itself the cache misses.
+    if (cursor.visited && cursor.depth > 1) {
+      if (int error = check_child(cursor)) return error;
+    }
+    const lsm_node& node = lsm_page_node(page);
+    if (!node.directory()) {
+      if (lsm_mem_tree_lookup(node.entries, request.mode, request.key, cursor.entry)) return 0;
+      return forward ? search_beyond(cursor, true) : go_to_neighbour(cursor, false);
+    }
+    // Backwards too: the first child that reaches the key holds the answer, or follows it.
+    lsm_mem_node child;
+    if (!lsm_mem_tree_lookup(node.entries, forward ? request.mode : LSM_LOOKUP_GE, request.key,
+                             child)) {
+      return search_beyond(cursor, forward);
+    }
+    if (int error = push_child(cursor, child)) return error;
+  }
+}
+
+void note_result(lsm_ctree_lookup_req& request, lsm_ctree_iter& cursor, int result) {
+  if (result >= 0) return;
+  request.error = result;
+  lsm_ctree_iter_release(cursor);
+}
+
+void search_in_background(lsm_ctree_lookup_req& request, lsm_ctree_iter& cursor) {
+  ++request.pending;
+  const kiv_co_ref searcher = kiv_co_create(kiv_co_ctx(), [&request, &cursor] {
+    note_result(request, cursor, search(cursor, request, true));
+    if (--request.pending == 0 && request.waiter) kiv_co_wakeup(*request.waiter);
+    return 0;
+  });
+  kiv_co_set_name(*searcher, "archive ctree lookup");
+}
+
+}  // namespace
+
+void lsm_ctree_lookup(lsm_ctree_lookup_req& request, lsm_ctree_iter& cursor) {
+  lsm& tree = *cursor.tree;
+  KIV_ASSERT(kiv_co_is_read_locked(tree.lock));
+  lsm_ctree_skip(cursor);
+  if (cursor.level < LSM_FIRST_DISK_LEVEL) {
+    lsm_mem_tree_lookup(cursor.level == 0 ? tree.c0 : tree.frozen, request.mode, request.key,
+                        cursor.entry);
+    return;
+  }
+  if (tree.levels[cursor.level].root == LSM_NO_ROOT) return;
+
+  while (cursor.depth > 1) pop(cursor);
+  if (cursor.depth == 0)
+    cursor.path[cursor.depth++].page = lsm_get_root(tree, cursor.level).release();
+  const int result = search(cursor, request, false);
+  if (result == kWouldWait) return search_in_background(request, cursor);
+  note_result(request, cursor, result);
+}
+
+int lsm_ctree_lookup_wait(lsm_ctree_lookup_req& request) {
+  while (request.pending != 0) {
+    request.waiter = kiv_current_co();
+    kiv_co_wait();
+  }
+  request.waiter = nullptr;
+  return request.error;
+}
+
+int lsm_ctree_next_leaf(lsm_ctree_iter& cursor, bool forward) {
+  const ar_page_ref left(top(cursor).page);
+  const lsm_mem_tree& entries = lsm_page_node(left.get()).entries;
+  lsm_mem_node edge;
+  arr_mem_tree_at(entries, forward ? entries.count - 1 : 0, edge);
+
+  int error = go_to_neighbour(cursor, forward);
+  if (!error && !cursor.entry.empty() &&
+      (forward ? compare(cursor, edge, cursor.entry) : compare(cursor, cursor.entry, edge)) >= 0) {
+    error = damaged(cursor, "ctree pages are out of order");
+  }
+  if (error) lsm_ctree_iter_release(cursor);
+  return error;
+}
