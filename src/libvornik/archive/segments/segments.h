@@ -93,13 +93,13 @@ class TRELVIK_EXPORT ar_segments {
   std::function<void(uint64_t data_id)> on_redirect;
 
  private:
-  ar_segment_for_write& create(uint8_t cache_level);
+  ar_segment_for_write& create();
   ar_segment_for_write* find(uint64_t segment_id) const;
-  ar_segment_for_write& slot_with_room(uint8_t stream_id, uint8_t cache_level, uint32_t size);
+  ar_segment_for_write& ar_get_delayed_seg(uint8_t stream_id, uint8_t cache_level, uint32_t size);
   void hand_on(ar_segment_for_write& segment);
-  void start_preparing(ar_segment_for_write& segment);
-  void run_writer();
-  int write(ar_segment_for_write& segment);
+  void ar_write_segments();
+  void write_next();
+  int store(ar_segment_for_write& segment);
 
   archive& ar_;
   std::unordered_map<uint64_t, std::unique_ptr<ar_segment_for_write>> in_memory_;

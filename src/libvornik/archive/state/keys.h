@@ -113,7 +113,7 @@ class ar_keys {
 
   kiv_co_mutex mutex_;  // Held while a key is unwrapped, so that each is unwrapped once.
   std::map<uint32_t, ar_key_ref> ring_;
-  std::unique_ptr<pending_password> pending_;  // At most one of these two is held.
+  std::shared_ptr<pending_password> pending_;  // At most one of these two is held.
   ar_named_pkey private_key_;
 };
 
