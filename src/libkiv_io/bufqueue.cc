@@ -8,6 +8,7 @@
 #include "libkiv_io/format.h"
 #include "libkiv_io/internal/block_pool.h"
 #include "libkiv_io/internal/io_vector.h"
+#include "libkiv_io/memory.h"
 
 namespace {
 
@@ -27,12 +28,16 @@ void announce_space(const bufqueue& queue) {
   if (queue.write_space && !bufqueue_no_space(queue)) queue.write_space();
 }
 
+std::shared_ptr<std::byte[]> allocate(std::size_t size) {
+  if (size == kiv::kBlockSize) return kiv::take_block();
+  return {static_cast<std::byte*>(kiv_malloc(size)), kiv_deleter()};
+}
+
 // Appends an empty segment with room for all of `wanted` bytes, or for a whole block of them.
 void add_room(bufqueue& queue, std::size_t wanted) {
   const std::size_t size =
       std::min(std::max<std::size_t>(wanted, queue.chunk_size), kiv::kBlockSize);
-  auto memory = size == kiv::kBlockSize ? kiv::take_block()
-                                        : std::shared_ptr<std::byte[]>(new std::byte[size]);
+  auto memory = allocate(size);
   std::byte* start = memory.get();
   queue.segments.push_back({std::move(memory), {start, start}, {start, size}});
 }

@@ -49,6 +49,7 @@ inline bool bufqueue_no_space(const bufqueue& queue) { return queue.size >= queu
 // Adding.
 
 // Appends a copy. Large ones go into recycled blocks of 64 KiB, which cost no page faults.
+// The memory counts in `kiv_malloc_stats`, a block also while it waits for its next use.
 TRELVIK_EXPORT void bufqueue_put_copy(bufqueue& queue, const void* data, std::size_t size);
 // Appends formatted text, without a terminating zero.
 [[gnu::format(printf, 2, 3)]] TRELVIK_EXPORT void bufqueue_printf(bufqueue& queue,

@@ -1,5 +1,6 @@
 #include "libkiv_io/log.h"
 
+#include <ctime>
 #include <mutex>
 #include <string>
 
@@ -13,6 +14,7 @@ struct Sink {
   // Recursive, so that a fatal report from inside the handler still comes out.
   std::recursive_mutex mutex;
   kiv_log_handler handler;
+  std::vector<std::string> versions;
 };
 
 // Never destroyed: threads may log while the program exits.
@@ -37,4 +39,31 @@ void kiv_log_write(const kiv_context* context, int level, const char* format, ..
     if (sink().handler) sink().handler(level, line);
   }
   errno = saved_errno;
+}
+
+void kiv_log_syserror(int level, kiv_sys_result failure, const char* format, ...) {
+  if (kiv_log_quiet(level)) return;
+  const std::string text = KIV_FORMAT_ARGUMENTS(format);
+  kiv_log(level, "%s: %s", text.c_str(), failure.text());
+}
+
+std::string kiv_log_format_filename_ts(const std::string& base, const char* extension, int pid,
+                                       std::uint64_t time_ms) {
+  const auto seconds = static_cast<std::time_t>(time_ms / 1000);
+  std::tm utc{};
+  gmtime_r(&seconds, &utc);
+  char date[32] = "";
+  std::strftime(date, sizeof date, "%Y%m%d-%H%M%S", &utc);
+  return kiv_format("%s.%s.%03d.%d%s", base.c_str(), date, static_cast<int>(time_ms % 1000), pid,
+                    extension);
+}
+
+void kiv_log_register_version(std::string version) {
+  std::lock_guard lock(sink().mutex);
+  sink().versions.push_back(std::move(version));
+}
+
+std::vector<std::string> kiv_log_get_registered_versions() {
+  std::lock_guard lock(sink().mutex);
+  return sink().versions;
 }

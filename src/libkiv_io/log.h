@@ -3,8 +3,11 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <functional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "libkiv_io/context.h"
 #include "platform/export.h"
@@ -42,6 +45,20 @@ TRELVIK_EXPORT void kiv_set_log_handler(kiv_log_handler handler);
 #define kiv_co_log(level, ...) kiv_ctx_log(kiv_co_ctx(), level, __VA_ARGS__)
 #define kiv_log(level, ...) kiv_ctx_log(nullptr, level, __VA_ARGS__)
 #define kiv_trace(...) kiv_log(KIV_LOG_TRACE, __VA_ARGS__)
+
+// Writes the line with the host's text for the failure behind it: "text: No route to host".
+[[gnu::format(printf, 3, 4)]] TRELVIK_EXPORT void kiv_log_syserror(int level,
+                                                                   kiv_sys_result failure,
+                                                                   const char* format, ...);
+
+// "<base>.<UTC as YYYYmmdd-HHMMSS.mmm>.<pid><extension>", for a time of `get_real_time_ms`.
+TRELVIK_EXPORT std::string kiv_log_format_filename_ts(const std::string& base,
+                                                      const char* extension, int pid,
+                                                      std::uint64_t time_ms);
+
+// The versions of the program and its parts, in the order in which they were told.
+TRELVIK_EXPORT void kiv_log_register_version(std::string version);
+TRELVIK_EXPORT std::vector<std::string> kiv_log_get_registered_versions();
 
 // What the macros call.
 [[gnu::format(printf, 3, 4)]] TRELVIK_EXPORT void kiv_log_write(const kiv_context* context,

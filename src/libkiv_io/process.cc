@@ -27,6 +27,8 @@ void kiv_add_termination_job(kiv_process& process, std::function<void()> job) {
   process.state->add_termination_job(std::move(job));
 }
 
+kiv_process_counts kiv_process_get_counts(kiv_process& process) { return process.state->counts(); }
+
 kiv_process* kiv_current_process() { return kiv::this_thread.process; }
 
 bool kiv_in_evloop() { return kiv::this_thread.is_loop; }

@@ -60,6 +60,17 @@ enum class kiv_pool {
   cpu,  // Computation: one thread for each core.
 };
 
+struct kiv_process_counts {
+  std::size_t running = 0;      // The current coroutine and those that are ready.
+  std::size_t waiting = 0;      // All others.
+  std::size_t idle_stacks = 0;  // Kept for the next coroutines of any process.
+  std::size_t io_tasks = 0;     // Queued for a worker of the pool.
+  std::size_t cpu_tasks = 0;
+};
+
+// What the process is doing now. Event loop only.
+TRELVIK_EXPORT kiv_process_counts kiv_process_get_counts(kiv_process& process);
+
 namespace kiv {
 
 TRELVIK_EXPORT void call_in_process(kiv_process& process, const std::function<void()>& call);

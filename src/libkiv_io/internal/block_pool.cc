@@ -3,6 +3,8 @@
 #include <mutex>
 #include <vector>
 
+#include "libkiv_io/memory.h"
+
 namespace kiv {
 namespace {
 
@@ -13,20 +15,20 @@ class BlockPool {
  public:
   std::byte* take() {
     std::lock_guard lock(mutex_);
-    if (idle_.empty()) return new std::byte[kBlockSize];
+    if (idle_.empty()) return static_cast<std::byte*>(kiv_malloc(kBlockSize));
     std::byte* block = idle_.back().release();
     idle_.pop_back();
     return block;
   }
 
-  void give_back(std::unique_ptr<std::byte[]> block) {
+  void give_back(kiv_malloc_ptr<std::byte[]> block) {
     std::lock_guard lock(mutex_);
     if (idle_.size() < kMaxIdleBytes / kBlockSize) idle_.push_back(std::move(block));
   }
 
  private:
   std::mutex mutex_;
-  std::vector<std::unique_ptr<std::byte[]>> idle_;
+  std::vector<kiv_malloc_ptr<std::byte[]>> idle_;
 };
 
 }  // namespace
@@ -35,7 +37,7 @@ std::shared_ptr<std::byte[]> take_block() {
   // Never destroyed: a queue may outlive the static objects.
   static BlockPool& pool = *new BlockPool;
   return {pool.take(),
-          [](std::byte* block) { pool.give_back(std::unique_ptr<std::byte[]>(block)); }};
+          [](std::byte* block) { pool.give_back(kiv_malloc_ptr<std::byte[]>(block)); }};
 }
 
 }  // namespace kiv

@@ -87,6 +87,16 @@ void ProcessState::add(kiv_coroutine& coroutine) {
   cd_list_add_tail(&coroutine.process_link, &coroutines_);
 }
 
+kiv_process_counts ProcessState::counts() {
+  KIV_ASSERT(this_thread.is_loop);
+  kiv_process_counts counts = {.idle_stacks = loop().scheduler.idle_stacks(),
+                               .io_tasks = io_pool_.queued(),
+                               .cpu_tasks = cpu_pool_.queued()};
+  for (const kiv_coroutine& coroutine : cd_list_items(&coroutines_, &kiv_coroutine::process_link))
+    ++(coroutine.wait ? counts.waiting : counts.running);
+  return counts;
+}
+
 void ProcessState::remove(kiv_coroutine& coroutine) {
   cd_list_del_init(&coroutine.process_link);
   if (canceled_ && cd_list_empty(&coroutines_)) end();

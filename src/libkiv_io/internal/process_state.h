@@ -33,6 +33,7 @@ class ProcessState {
   // Event loop only.
   void add(kiv_coroutine& coroutine);
   void remove(kiv_coroutine& coroutine);
+  kiv_process_counts counts();
   bool is_canceled() const { return canceled_; }
 
  private:

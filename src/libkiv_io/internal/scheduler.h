@@ -59,6 +59,7 @@ class Scheduler {
   bool has_ready() const { return !cd_list_empty(&ready_); }
   // Gives one turn to each coroutine that is ready now.
   void run_ready();
+  std::size_t idle_stacks() const { return idle_fibers_.size(); }
   // Gives the stacks back to the system, when no coroutine is left.
   void free_stacks();
 

@@ -17,6 +17,11 @@ void WorkerPool::submit(std::function<void()> task) {
   changed_.notify_one();
 }
 
+std::size_t WorkerPool::queued() {
+  std::lock_guard lock(mutex_);
+  return tasks_.size();
+}
+
 // Starts a thread if a task could run and none is there for it. Needs the mutex.
 void WorkerPool::staff() {
   const std::size_t present = threads_.size() - absent_;

@@ -19,6 +19,8 @@ class WorkerPool {
 
   // The task must not throw.
   void submit(std::function<void()> task);
+  // The tasks that no thread has begun.
+  std::size_t queued();
   // Ends the threads; no task may be waiting. The pool can be used again afterwards.
   void stop();
 
