@@ -26,6 +26,27 @@ install_packages() {
     apt-get -qq -y --no-install-recommends install "${missing[@]}"
 } </dev/null >&2
 
+# Unpacks these packages into $build/peers, unless that is done. They are servers: installed, they
+# would be started for the whole machine.
+unpack_peers() {
+  [[ -d $build/peers ]] && return 0
+  echo "Fetching $*"
+  local work=$build/peers.partial package
+  rm -rf "$work"
+  mkdir -p "$work"/{lists/partial,cache,unpacked}
+  # The machine's package lists may be empty or old, and renewing them takes root. Our own do not.
+  local apt=(apt-get -qq -o "APT::Sandbox::User=$(id -un)")
+  local own_lists=(-o "Dir::State::Lists=$work/lists" -o "Dir::Cache=$work/cache")
+  if ! (cd "$work" && "${apt[@]}" download "$@" 2>/dev/null); then
+    "${apt[@]}" "${own_lists[@]}" update || true
+    (cd "$work" && "${apt[@]}" "${own_lists[@]}" download "$@") || return
+  fi
+  for package in "$work"/*.deb; do
+    dpkg-deb -x "$package" "$work/unpacked" || return
+  done
+  mv "$work/unpacked" "$build/peers" && rm -rf "$work"
+} </dev/null >&2
+
 # Builds the targets, or everything, with what is installed by now. Standard input and output are
 # left to the program that runs afterwards.
 prepare() {
