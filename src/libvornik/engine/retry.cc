@@ -124,7 +124,8 @@ int do_reopen(ar_io* io) {
     const int rc = reopen(io, relock);
     if (rc == 0) break;
     const uint64_t left = get_elapsed_time(deadline, get_abs_time_ms());
-    if (left == 0 || !is_retryable_error(rc) || (kiv_co_ctx_is_canceled() && attempt != 0)) {
+    // A process that is terminating has no pauses any more.
+    if (left == 0 || !is_retryable_error(rc) || kiv_co_ctx_is_canceled()) {
       kiv_log(KIV_LOG_ERROR, "io#%u: reopen failed (time left %" PRIu64 "/%ums): %d (%s)", io->id,
               left, retry.timeout_ms, rc, ar_strerror(rc));
       return rc;

@@ -1,0 +1,163 @@
+#include "libvornik/engine/volumes.h"
+
+#include <filesystem>
+
+#include "libvornik/engine/testing/rig.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+using TestSupport::WriteFile;
+using Table = std::vector<std::pair<uint32_t, uint64_t>>;
+
+constexpr uint64_t kMiB = 1 << 20;
+
+Table TableOf(const ar_io& io) {
+  Table table;
+  for (const auto& [start, vol] : io.volumes) table.emplace_back(vol.index, start);
+  return table;
+}
+
+int Parse(ar_io& io, const Table& table) {
+  std::vector<uint8_t> bytes(table.size() * AR_VOL_ENTRY_SIZE);
+  for (size_t i = 0; i < table.size(); ++i) {
+    const ar_vol vol(table[i].first, table[i].second);
+    vol_to_disk(&vol, &bytes[i * AR_VOL_ENTRY_SIZE]);
+  }
+  return vol_parse_info(&io, bytes);
+}
+
+std::vector<std::string> Files(const Rig& rig) { return NamesIn(OpenFolder(rig.folder.Path())); }
+
+TEST(Volumes, HaveNamesThatLeadBackToTheirArchive) {
+  const std::tuple<const char*, uint32_t, const char*> cases[] = {
+      {"arch.qmrf", 3, "arch-0003.qmrf"}, {"arch.qmrf", 12345, "arch-12345.qmrf"},
+      {"arch", 12, "arch-0012"},          {"ar-ch.x9", 1, "ar-ch-0001.x9"},
+      {"a.b-c", 1, "a.b-c-0001"},         {"a.qmrf", 0, "a.qmrf"}};
+  for (const auto& [archive, index, name] : cases) {
+    EXPECT_EQ(add_index(archive, index), name);
+    EXPECT_EQ(vol_strip_index(name), archive);
+    EXPECT_EQ(vol_get_index(name), index);
+  }
+  for (const char* name :
+       {"a-1.qmrf", "a-0000.qmrf", "a-0001x.qmrf", "a-0001.x.qmrf", "a-", "a-4294967297.qmrf"}) {
+    EXPECT_EQ(vol_get_index(name), 0u) << name;
+  }
+  EXPECT_EQ(vol_add_murel_index("name", 4096), "name/0000000001000");
+}
+
+CO_TEST(Volumes, ATableHasToFitWhatIsKnown) {
+  Rig rig;
+  ASSERT_EQ(Parse(rig.io, {{5, 5 * kMiB}}), 0);
+  const Table good = {{0, 0}, {2, 2 * kMiB}, {5, 5 * kMiB}};
+  ASSERT_EQ(Parse(rig.io, good), 0);
+  const Table bad = {{1, kMiB + 1}, {3, 2 * kMiB},         {1, 0}, {2, 3 * kMiB}, {5, 4 * kMiB},
+                     {1, 6 * kMiB}, {UINT32_MAX, 6 * kMiB}};
+  for (const auto& entry : bad) EXPECT_EQ(Parse(rig.io, {entry}), AR_ERR_CORRUPTED) << entry.first;
+  EXPECT_EQ(vol_parse_info(&rig.io, std::vector<uint8_t>(13)), AR_ERR_CORRUPTED);
+  EXPECT_EQ(TableOf(rig.io), good);
+  EXPECT_EQ(vol2str(&rig.io, 2 * kMiB + 904), " in vol:2:904");
+
+  uint8_t entry[AR_VOL_ENTRY_SIZE];
+  vol_to_disk(vol_last(&rig.io), entry);
+  EXPECT_THAT(entry, ElementsAre(0, 0, 0, 5, 0, 0, 0, 0, 0, 0x50, 0, 0));
+  Rig single(AR_MODE_APPEND, 0);
+  EXPECT_EQ(Parse(single.io, good), AR_ERR_CORRUPTED);
+}
+
+CO_TEST(Volumes, AreAddedBySplitSizeBehindWhatIsWritten) {
+  Rig rig;
+  for (const uint64_t no_split : {0, 1, 4095}) {
+    ar_io_set_split_size(&rig.io, no_split);
+    vol_preallocate(&rig.io, 1000 * kMiB);
+    EXPECT_EQ(vol_count(&rig.io), 1u);
+  }
+  ar_io_set_split_size(&rig.io, 100 * kMiB + 1);
+  rig.io.file_size = 250 * kMiB;
+  vol_preallocate(&rig.io, 450 * kMiB);
+  rig.io.allocated_size = 360 * kMiB;
+  for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(vol_start(&rig.io), 0);
+  EXPECT_EQ(TableOf(rig.io), (Table{{0, 0}, {1, 250 * kMiB}, {2, 350 * kMiB}, {3, 360 * kMiB}}));
+  EXPECT_THAT(Files(rig), ElementsAre("a-0003.qmrf"));
+
+  Rig objects(AR_MODE_APPEND, AR_IO_OBJECT_STORAGE);
+  ar_io_set_split_size(&objects.io, 4095);
+  EXPECT_EQ(objects.io.split_size, 16 * kMiB);
+}
+
+CO_TEST(Volumes, AreListedAndDeletedWithoutTheirNeighbours) {
+  Rig rig;
+  for (const char* name :
+       {"a.qmrf", "a-0001.qmrf", "a-0005.qmrf", "A.qmrf", "A-0007.qmrf", "ab.qmrf"}) {
+    WriteFile(rig.folder / name, "");
+  }
+  std::vector<uint32_t> indices;
+  EXPECT_EQ(vol_enum(&rig.io, &indices, nullptr), 0);
+  EXPECT_THAT(indices, ElementsAre(5, 1, 0));
+  std::map<uint32_t, uint32_t> highest;
+  EXPECT_EQ(vol_enum_to_tree(&rig.io, &highest, 2, nullptr), 0);
+  EXPECT_THAT(highest, ElementsAre(testing::Key(1), testing::Key(5)));
+
+  rig.dir.Every("unlink", {.error = KIV_ERR_NOT_FOUND});
+  EXPECT_EQ(vol_unlink_all(&rig.io), AR_ERR_NOT_FOUND);
+  rig.dir.Nth("unlink", 2, {.error = KIV_ERR_IO});
+  EXPECT_EQ(vol_unlink_all(&rig.io), AR_ERR_IO);
+  EXPECT_TRUE(fs::exists(rig.path));
+  EXPECT_EQ(vol_unlink_all(&rig.io), 0);
+  EXPECT_EQ(vol_unlink_all(&rig.io), AR_ERR_FILE_NOT_FOUND);
+  EXPECT_THAT(Files(rig), UnorderedElementsAre("A.qmrf", "A-0007.qmrf", "ab.qmrf"));
+}
+
+CO_TEST(Volumes, TruncationDeletesLaterOnesAndHolesCrossThem) {
+  Rig rig(AR_MODE_REWRITE);
+  ar_io_set_split_size(&rig.io, 4 * kPage);
+  rig.Fill(16);
+  ASSERT_EQ(ar_io_punch_hole(&rig.io, 2 * kPage, 3 * kPage, nullptr), 0);
+  EXPECT_THAT(rig.Requests("punch"), ElementsAre("3+1", "0+1"));
+  EXPECT_EQ(CheckPages(rig.io, 5, 11), 0);
+
+  fs::remove(rig.folder / "a-0003.qmrf");
+  ASSERT_EQ(ar_io_trunc(&rig.io, 6 * kPage, nullptr), 0);
+  EXPECT_THAT(Files(rig), UnorderedElementsAre("a.qmrf", "a-0001.qmrf"));
+  EXPECT_EQ(ar_io_get_archive_size(&rig.io), 6 * kPage);
+  for (const int gone : {3, 4, 6}) EXPECT_EQ(CheckPages(rig.io, gone, 1), AR_ERR_CORRUPTED);
+  ASSERT_EQ(ar_io_write_sync(&rig.io), 0);
+  EXPECT_THAT(rig.dir.Trace({"sync"}), ElementsAre("sync a.qmrf", "sync a-0001.qmrf"));
+
+  rig.dir.judge = [](const auto&) { return FaultyDir::Fate{.error = KIV_ERR_NOT_SUPPORTED}; };
+  EXPECT_EQ(ar_io_trunc(&rig.io, 5 * kPage, nullptr), AR_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(ar_io_punch_hole(&rig.io, 5000 * kMiB, 4 * kPage, nullptr), AR_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(rig.dir.calls.back().length, 5000 * kMiB);
+  rig.dir.judge = nullptr;
+
+  rig.io.delete_on_close = true;
+  EXPECT_EQ(ar_io_fini(&rig.io, nullptr), 0);
+  EXPECT_THAT(Files(rig), testing::IsEmpty());
+}
+
+CO_TEST(Volumes, ObjectsAreReadFromAFolderAndDeletedByTheirWholeNumber) {
+  constexpr uint64_t kFar = uint64_t{1} << 48;
+  Rig rig(AR_MODE_APPEND, {}, OpenObjectStore);
+  ASSERT_EQ(ar_io_open_lock_file(&rig.io, true, nullptr), 0);
+  ASSERT_EQ(ar_io_lock(&rig.io, AR_LOCK_WRITE, nullptr), 0);
+  WritePages(rig.io, kFar, 2);
+  rig.Fill(1);
+  {
+    Engine reader(OpenFolder(rig.folder.Path()).get(), AR_MODE_READONLY);
+    std::vector<uint32_t> indices;
+    ASSERT_EQ(vol_enum(&reader, &indices, nullptr), 0);
+    EXPECT_EQ(CheckPages(reader, kFar, 2), 0);
+  }
+  ASSERT_EQ(vol_unlink(&rig.io, kFar, nullptr), 0);
+  ASSERT_EQ(rig.dir.get()->ops.unlink_commit(rig.dir.get(), nullptr), 0);
+  EXPECT_FALSE(fs::exists(rig.path + "/1000000000000"));
+  EXPECT_TRUE(fs::exists(rig.path + "/0000000000000"));
+
+  rig.dir.Nth("rmdir", 1, {.error = KIV_ERR_NOT_EMPTY});
+  EXPECT_EQ(vol_unlink_all(&rig.io), 0);
+  EXPECT_FALSE(fs::exists(rig.path + "/0000000000000"));
+}
+
+}  // namespace
