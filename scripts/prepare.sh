@@ -14,7 +14,7 @@ packages_of() {
 # Installs what these sections of packages.txt name and the machine lacks.
 install_packages() {
   local missing as_root=()
-  mapfile -t missing < <(comm -23 <(packages_of "$@" | sort -u) \
+  mapfile -t missing < <(comm -23 <(packages_of "$@" "preset/$preset" | sort -u) \
     <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort))
   ((${#missing[@]})) || return 0
 
@@ -47,9 +47,30 @@ unpack_peers() {
   mv "$work/unpacked" "$build/peers" && rm -rf "$work"
 } </dev/null >&2
 
+# Unpacks the libraries for ARM into the build folder. Not all of them can be installed beside the
+# machine's own, so apt gets a state of its own here, in which nothing is installed.
+unpack_arm64_libraries() {
+  [[ ! -d $build/sysroot ]] || return 0
+  local state=$build/apt unpacked=$build/apt/unpacked libraries archive link
+  local apt=(apt-get -qq -o APT::Architecture=arm64 -o APT::Architectures=arm64
+    -o Dir::State="$state" -o Dir::State::status="$state/status" -o Dir::Cache="$state")
+  mkdir -p "$state/lists/partial" "$state/archives/partial" "$unpacked"
+  touch "$state/status"
+  mapfile -t libraries < <(packages_of build test | grep -e '-dev$')
+  "${apt[@]}" update || true
+  "${apt[@]}" -y --download-only --no-install-recommends install libstdc++-12-dev "${libraries[@]}"
+  for archive in "$state"/archives/*.deb; do dpkg-deb -x "$archive" "$unpacked"; done
+  while read -r link; do
+    ln -sfnr "$unpacked$(readlink "$link")" "$link"
+  done < <(find "$unpacked" -lname '/*')
+  mv "$unpacked" "$build/sysroot"
+  rm -r "$state"
+}
+
 # Builds the targets, or everything, with what is installed by now. Standard input and output are
 # left to the program that runs afterwards.
 prepare() {
+  [[ $preset != arm64 ]] || unpack_arm64_libraries
   cmake -S "$root" --preset "$preset" --log-level WARNING >/dev/null
   cmake --build "$build" --target "${@:-all}"
 } </dev/null >&2
