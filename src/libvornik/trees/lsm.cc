@@ -257,7 +257,10 @@ int lsm_space_persist(lsm& tree, uint64_t page, uint32_t count) {
 
 int lsm_space_free(lsm& tree, uint64_t page, uint32_t count) {
   if (tree.space.free) return tree.space.free(page, count);
+  const uint64_t offset = page * AR_PAGE_SIZE;
+  const uint64_t length = uint64_t{count} * AR_PAGE_SIZE;
+  ar_page_cache_invalidate_page_range(tree.io->file_index, offset, offset + length);
   // A storage that cannot punch only keeps more than it needs.
-  ar_io_punch_hole(tree.io, uint64_t{count} * AR_PAGE_SIZE, page * AR_PAGE_SIZE, nullptr);
+  ar_io_punch_hole(tree.io, length, offset, nullptr);
   return 0;
 }

@@ -245,7 +245,13 @@ int lsm_merge_fini(lsm& tree, lsm_merge_state& state, int result) {
 }
 
 int lsm_merge_free_visited_nodes(lsm& tree, lsm_merge_state& state) {
-  for (const auto [page, count] : std::exchange(state.visited, {})) {
+  // The cursors of several levels have reported in turns, so neighbours are apart in the list.
+  std::sort(state.visited.begin(), state.visited.end(),
+            [](const lsm_page_run& a, const lsm_page_run& b) { return a.page < b.page; });
+  lsm_nodes runs;
+  for (const auto [page, count] : std::exchange(state.visited, {}))
+    lsm_nodes_join(runs, page, count);
+  for (const auto [page, count] : runs) {
     if (int error = lsm_space_free(tree, page, count)) return error;
   }
   return 0;
