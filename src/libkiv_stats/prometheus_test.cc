@@ -129,7 +129,7 @@ CO_TEST(Scrape, WithoutDescriptorsTheListenerPausesAndThenGoesOn) {
   EXPECT_EQ(ReadToEnd(*Send(address, kRequest)), kAnswer);
   rlimit usual;
   getrlimit(RLIMIT_NOFILE, &usual);
-  const int next = dup(0);
+  const int next = dup(STDERR_FILENO);
   close(next);
   const rlimit only_one_more = {static_cast<rlim_t>(next) + 1, usual.rlim_max};
   const uint64_t start = get_abs_time_ms();
@@ -200,10 +200,8 @@ CO_TEST(LogFile, ANameThatIsTakenIsLeftAlone) {
   const auto name_at = [&](uint64_t time_ms) {
     return kiv_log_format_filename_ts(folder / "log", ".openmetrics", getpid(), time_ms);
   };
-  // Every name from now until the clock is half a second behind.
-  uint64_t time_ms = get_real_time_ms();
-  for (; time_ms < get_real_time_ms() + 500; ++time_ms)
-    TestSupport::WriteFile(name_at(time_ms), "");
+  const uint64_t now = get_real_time_ms();
+  for (uint64_t ahead = 0; ahead < 1000; ++ahead) TestSupport::WriteFile(name_at(now + ahead), "");
   const size_t taken = FilesIn(folder).size();
 
   Exporter exporter;

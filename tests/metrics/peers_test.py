@@ -49,14 +49,15 @@ class PeerTest(unittest.TestCase):
         self.sample_log = self.folder / "sample.log"
 
     def reserve_address(self):
-        """Bound but not listening: the host gives the port to nobody else, and a peer may use it."""
+        """Bound but not listening: the host hands the port to nobody else, yet a peer gets it."""
         holder = self.enterContext(socket.socket())
         holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
         holder.bind(("127.0.0.1", 0))
         return f"127.0.0.1:{holder.getsockname()[1]}"
 
     def start(self, *command, **streams):
-        program = self.enterContext(subprocess.Popen(command, cwd=self.folder, text=True, **streams))
+        program = subprocess.Popen(command, cwd=self.folder, text=True, **streams)
+        self.enterContext(program)
         self.addCleanup(program.kill)
         return program
 
