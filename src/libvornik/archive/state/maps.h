@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 
 #include "libvornik/archive/record.h"
 #include "platform/export.h"
@@ -9,15 +10,19 @@
 struct lsm;
 struct lsm_umap;
 struct lsm_notary_map;
-struct lsm_params;
+struct lsm_space_hooks;
 
 // The pointers are null until the open has made the maps, and then live until `archive_free`.
-class ar_maps {
+class TRELVIK_EXPORT ar_maps {
  public:
   ar_maps() = default;
   ar_maps(const ar_maps&) = delete;
   ar_maps& operator=(const ar_maps&) = delete;
   ~ar_maps();
+
+  // Makes them, empty. `on_write_error` is the notary map's.
+  void create(ar_io* io, const lsm_space_hooks& space, bool plain_order, bool with_filters,
+              std::function<void(int)> on_write_error);
 
   lsm* items = nullptr;
   lsm* data = nullptr;

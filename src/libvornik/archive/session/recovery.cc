@@ -1,0 +1,114 @@
+#include "libvornik/archive/session/recovery.h"
+
+#include <cinttypes>
+
+#include "libkiv_io/log.h"
+#include "libvornik/archive/session/header_writer.h"
+#include "libvornik/archive/space/space.h"
+#include "libvornik/archive/state/position.h"
+#include "libvornik/archive/state/settings.h"
+#include "libvornik/engine/volumes.h"
+#include "libvornik/engine/writes.h"
+
+namespace {
+
+void set_size(ar_io* io, uint64_t size) { io->file_size = io->allocated_size = size; }
+
+void log_tail(const ar_io* io, const char* before, uint64_t start, uint64_t end,
+              const char* after) {
+  kiv_log(KIV_LOG_INFO, "ar#%u: archive file %sunused tail %" PRIu64 "-%" PRIu64 "%s", io->id,
+          before, start, end, after);
+}
+
+// All that the commit page names was synced before it was written; the page itself, and the making
+// and unlinking of volumes, may still be in the host's cache only.
+int sync_last_commit(ar_io* io) {
+  if (ar_io_is_object_storage(io)) return 0;
+  vol_last(io)->written = true;
+  if (const int result = ar_io_write_sync(io)) return result;
+  return ar_io_sync_dir(io, &io->error);
+}
+
+int remove_left_over_volumes(ar_io* io, std::span<const uint32_t> volumes) {
+  for (const uint32_t index : volumes) {
+    if (index <= vol_last(io)->index) break;
+    ar_error details;
+    const int result = vol_unlink(io, index, &details);
+    if (result != 0 && result != AR_ERR_FILE_NOT_FOUND) {
+      ar_error_test_and_set(&io->error, &details);
+      return result;
+    }
+  }
+  return 0;
+}
+
+// AR_ERR_NOT_SUPPORTED also while there is a reader, who may be searching the tail.
+int truncate_tail(ar_io* io, uint64_t size) {
+  if (ar_io_lock(io, AR_LOCK_EXCLUSIVE, nullptr) != 0) return AR_ERR_NOT_SUPPORTED;
+  ar_error details;
+  const int truncated = ar_io_trunc(io, size, &details);
+  if (truncated != AR_ERR_NOT_SUPPORTED) ar_error_test_and_set(&io->error, &details);
+  const int locked = ar_io_lock(io, AR_LOCK_WRITE, &io->error);
+  return locked == 0 || (truncated != 0 && truncated != AR_ERR_NOT_SUPPORTED) ? truncated : locked;
+}
+
+int align_file_to_pg(ar_io* io) {
+  const uint64_t size = io->allocated_size;
+  const uint32_t gap = -size % AR_PAGE_SIZE;
+  if (gap == 0) return 0;
+  kiv_log(KIV_LOG_INFO,
+          "ar#%u: archive file size (%" PRIu64
+          ") is not aligned to page size (%u). Grow it to %" PRIu64,
+          io->id, size, AR_PAGE_SIZE, size + gap);
+  if (io->mode == AR_MODE_APPEND) {
+    static constexpr std::array<uint8_t, AR_PAGE_SIZE> kZeros{};
+    ar_vol* last = vol_last(io);
+    last->written = true;
+    const int count = last->file->ops.pwrite(last->file, AR_SPACE_META, kZeros.data(), gap,
+                                             size - last->start, &io->error);
+    if (count < 0) return ar_kiv_error(-count);
+    if (static_cast<uint32_t>(count) != gap) return AR_ERR_NO_SPACE;
+  }
+  set_size(io, size + gap);
+  return 0;
+}
+
+// Afterwards the archive ends at `fsize` or, if the tail has to stay, at a page border behind it.
+int garbage_tail_discard(ar_io* io, uint64_t fsize) {
+  const uint64_t size = io->allocated_size;
+  if (size <= fsize || ar_io_is_object_storage(io)) {
+    set_size(io, fsize);
+    return 0;
+  }
+  log_tail(io, "has ", fsize, size, "");
+  if (io->mode == AR_MODE_READONLY) {
+    set_size(io, fsize);
+    return 0;
+  }
+  const int result = truncate_tail(io, fsize);
+  if (result == 0) log_tail(io, "", fsize, size, " has been truncated");
+  return result == AR_ERR_NOT_SUPPORTED ? align_file_to_pg(io) : result;
+}
+
+}  // namespace
+
+int ar_recover(archive* ar, uint64_t fsize, std::span<const uint32_t> volumes) {
+  ar_io* io = ar->io.get();
+  if (ar_is_readonly(ar)) return garbage_tail_discard(io, fsize);
+
+  if (const int result = sync_last_commit(io)) return result;
+  if (const int result = remove_left_over_volumes(io, volumes)) return result;
+  if (const int result = garbage_tail_discard(io, fsize)) return result;
+
+  ar_advance_commit_seq(ar);
+  ++ar->position->ci_seq;
+  if (io->mode == AR_MODE_REWRITE) {
+    if (const int result = ar_advance_reuse_seq(ar)) return result;
+  }
+
+  const uint64_t end = io->allocated_size;
+  if (end == fsize) return 0;
+  const int result = ar_space_free(ar, fsize / AR_PAGE_SIZE, (end - fsize) / AR_PAGE_SIZE);
+  if (result == 0) log_tail(io, "", fsize, end, " has been marked as unused");
+  return result;
+}

@@ -1,0 +1,108 @@
+#include "libvornik/archive/session/reopen.h"
+
+#include <cinttypes>
+
+#include "libkiv_io/format.h"
+#include "libkiv_io/log.h"
+#include "libvornik/archive/session/scan.h"
+#include "libvornik/archive/state/position.h"
+#include "libvornik/archive/state/settings.h"
+#include "libvornik/base/hex.h"
+#include "libvornik/engine/volumes.h"
+
+namespace {
+
+int fail(const ar_io* io, int code, const std::string& what) {
+  kiv_log(KIV_LOG_ERROR, "ar#%u: reopen failed: %s: %d %s", io->id, what.c_str(), code,
+          ar_strerror(code));
+  return code;
+}
+
+int open_volume(ar_io* io, ar_vol& vol) {
+  const int result = vol_open(io, &vol, false, &io->retry.error);
+  return result == 0 ? 0 : fail(io, result, kiv_format("failed to open volume %u", vol.index));
+}
+
+int lock_and_list(ar_io* io, std::vector<uint32_t>& volumes) {
+  if (!ar_io_is_object_storage(io)) {
+    ar_error details;
+    const int locked = vol_open(io, vol_first(io), false, &details);
+    if (locked != 0 && locked != AR_ERR_FILE_NOT_FOUND) {
+      ar_error_test_and_set(&io->retry.error, &details);
+      return fail(io, locked, "failed to open volume 0");
+    }
+    if (const int result = vol_enum(io, &volumes, &io->retry.error)) {
+      return fail(io, result, "failed to find archive files");
+    }
+  }
+  if (volumes.empty()) volumes = {0};
+  return 0;
+}
+
+int check_reader(const ar_io* io, const ar_position& position, const ar_ci& ci) {
+  if (ci.reuse_seq == position.reuse_seq || ci.reuse_seq == position.next_reuse_seq ||
+      ci.reuse_seq == position.found_reuse_seq) {
+    return 0;
+  }
+  return fail(
+      io, AR_ERR_CHANGED,
+      kiv_format("reuse_seq changed: was %" PRIu64 "/%" PRIu64 " current %" PRIu64 ", error",
+                 position.reuse_seq, position.next_reuse_seq, ci.reuse_seq));
+}
+
+int check_writer(const ar_io* io, const ar_position& position, const ar_ci& ci, uint32_t volume) {
+  // The open may have cut the checkpoint off that it found.
+  if (ci.session != position.session && ci.session != position.found_session &&
+      ci.session != position.committed.session) {
+    if (ar_flags_get_write_mode(ci.flags) != io->mode) {
+      kiv_log(KIV_LOG_ERROR, "ar#%u: reopen failed: can't open volume %u for write", io->id,
+              volume);
+      return AR_ERR_CHANGED;
+    }
+    return fail(io, AR_ERR_CHANGED,
+                "write id changed: was " + hex_encode(position.session) + '/' +
+                    hex_encode(position.found_session) + " current " + hex_encode(ci.session) +
+                    ", error");
+  }
+  if (ci.ci_seq <= position.ci_seq) return 0;
+  return fail(io, AR_ERR_CHANGED,
+              kiv_format("current ci_seq %" PRIu64 " is too new (must be %" PRIu64 "), error",
+                         ci.ci_seq, position.ci_seq));
+}
+
+int check_newest(const archive* ar, const ar_ci& ci, uint32_t volume) {
+  const ar_io* io = ar->io.get();
+  const ar_position& position = *ar->position;
+  if (ci.uuid != position.uuid) {
+    return fail(io, AR_ERR_CHANGED,
+                "uuid changed: was " + hex_encode(position.uuid) + " now " + hex_encode(ci.uuid) +
+                    ", error");
+  }
+  return ar_is_readonly(ar) ? check_reader(io, position, ci)
+                            : check_writer(io, position, ci, volume);
+}
+
+}  // namespace
+
+int __io_reopen(archive* ar) {
+  ar_io* io = ar->io.get();
+  std::vector<uint32_t> volumes;
+  if (const int result = lock_and_list(io, volumes)) return result;
+
+  for (const uint32_t index : volumes) {
+    ar_vol_probe probe(io, index);
+    if (const int result = open_volume(io, probe.vol())) return result;
+    ar_scan scan;
+    if (const int result = ar_ci_scan(io, probe.vol(), AR_NO_OFFSET, scan, &io->retry.error)) {
+      return fail(io, result, kiv_format("failed to read volume %u", index));
+    }
+    if (!scan.newest) {
+      kiv_log(KIV_LOG_DEBUG, "ar#%u: reopen: failed to find checkpoint in volume %u", io->id,
+              index);
+      continue;
+    }
+    if (const int result = check_newest(ar, *scan.newest, index)) return result;
+    return index > vol_last(io)->index ? open_volume(io, *vol_last(io)) : 0;
+  }
+  return fail(io, AR_ERR_CORRUPTED, "archive header not found");
+}

@@ -1,0 +1,147 @@
+#include "libvornik/archive/session/scan.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <memory>
+
+#include "libkiv_io/log.h"
+#include "libvornik/archive/format/header.h"
+#include "libvornik/engine/volumes.h"
+
+namespace {
+
+constexpr uint32_t kScanStep = 1 << 20;
+
+int converted(int result) { return result < 0 ? ar_kiv_error(-result) : result; }
+
+int read_file(const ar_vol& vol, uint8_t* to, uint32_t length, uint64_t offset, ar_error* error) {
+  return converted(vol.file->ops.pread(vol.file, to, length, offset, error));
+}
+
+std::span<const uint8_t> payload_of(const uint8_t* page) {
+  return {page + AR_PAGE_HEADER_SIZE, AR_PAGE_PAYLOAD_SIZE};
+}
+
+// Only marked pages are checked: trying to repair each of a torn tail would take minutes.
+std::optional<ar_ci> ci_at(const ar_io* io, uint8_t* page, uint32_t volume, uint64_t file_offset) {
+  if (!ar_ci_is_marked(payload_of(page))) return std::nullopt;
+  if (ar_page_verify(page, AR_PAGE_SIZE, file_offset, true) >= 0) {
+    if (page[1] != AR_PAGE_CI) return std::nullopt;  // Somebody's data.
+    std::optional<ar_ci> ci = ar_ci_from_disk(payload_of(page));
+    if (ci && ar_ci_lies_at(*ci, volume, file_offset)) return ci;
+  }
+  kiv_log(KIV_LOG_WARNING, "ar#%u: invalid commit info at %" PRIu64 " in vol %u is passed over",
+          io->id, file_offset, volume);
+  return std::nullopt;
+}
+
+std::optional<ar_ci> last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint32_t volume,
+                                uint64_t file_offset) {
+  for (std::size_t page = bytes.size() / AR_PAGE_SIZE; page-- > 0;) {
+    const std::size_t start = page * AR_PAGE_SIZE;
+    if (auto ci = ci_at(io, &bytes[start], volume, file_offset + start)) return ci;
+  }
+  return std::nullopt;
+}
+
+// An object's size cannot be asked.
+int scan_object(const ar_io* io, const ar_vol& object, ar_scan& scan, ar_error* error) {
+  constexpr uint32_t kRoom = AR_HDR_MAX_LENGTH + AR_PAGE_SIZE;
+  const std::unique_ptr<uint8_t[]> buffer(new uint8_t[kRoom]);  // Hardly any of it gets touched.
+  const int count = read_file(object, buffer.get(), kRoom, 0, error);
+  if (count < 0) return count;
+  scan.object.assign(buffer.get(), buffer.get() + count);
+  scan.file_size = count;
+  scan.newest = last_ci_in(io, scan.object, 0, 0);
+  return 0;
+}
+
+}  // namespace
+
+int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error) {
+  return converted(vol.file->ops.get_file_size(vol.file, size, error));
+}
+
+int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
+               ar_error* error) {
+  if (vol.index == ar_vol::kObject) return scan_object(io, vol, scan, error);
+  if (const int result = ar_vol_size(vol, &scan.file_size, error)) return result;
+
+  uint64_t end = std::min(scan.file_size, max_offset) / AR_PAGE_SIZE * AR_PAGE_SIZE;
+  std::vector<uint8_t> buffer;
+  // Unless a writer has crashed or is at work, it is the very last page.
+  for (uint64_t step = AR_PAGE_SIZE; end != 0 && !scan.newest; step = kScanStep) {
+    if (const int result = ar_io_is_canceled(io)) return result;
+    buffer.resize(std::min(step, end));
+    end -= buffer.size();
+    const int count = read_file(vol, buffer.data(), buffer.size(), end, error);
+    if (count < 0) return count;
+    if (static_cast<std::size_t>(count) != buffer.size()) {
+      // To go on would be to pass over what may be the last commit.
+      kiv_log(KIV_LOG_ERROR, "ar#%u: incomplete read %d/%zu at %" PRIu64 " in vol %u", io->id,
+              count, buffer.size(), end, vol.index);
+      return AR_ERR_IO;
+    }
+    scan.newest = last_ci_in(io, buffer, vol.index, end);
+  }
+  return 0;
+}
+
+int ar_read_pages(ar_io* io, uint64_t offset, uint32_t length, std::vector<uint8_t>& pages,
+                  ar_error* error) {
+  pages.resize(length);
+  for (uint32_t done = 0; done < length;) {
+    const uint64_t at = offset + done;
+    ar_vol* vol = vol_find(io, at);
+    if (const int result = vol_open(io, vol, false, error)) return result;
+    const auto wanted = static_cast<uint32_t>(vol_io_bytes(io, length - done, at));
+    const int count = read_file(*vol, &pages[done], wanted, at - vol->start, error);
+    if (count < 0) return count;
+    if (static_cast<uint32_t>(count) != wanted) {
+      kiv_log(KIV_LOG_ERROR, "ar#%u: the file ends before %" PRIu64 "%s", io->id, at + wanted,
+              vol2str(io, at).c_str());
+      return AR_ERR_CORRUPTED;
+    }
+    done += wanted;
+  }
+  return 0;
+}
+
+int ar_join_payloads(const ar_io* io, uint8_t type, uint64_t offset, std::span<uint8_t> pages,
+                     std::vector<uint8_t>& stream) {
+  stream.clear();
+  for (std::size_t start = 0; start < pages.size(); start += AR_PAGE_SIZE) {
+    uint8_t* page = &pages[start];
+    const int verified = ar_page_verify(page, AR_PAGE_SIZE, offset + start, true);
+    if ((verified < 0 && !io->ignore_crc_errors) || page[1] != type) {
+      kiv_log(KIV_LOG_ERROR, "ar#%u: no valid %s page at %" PRIu64, io->id, pg_get_type_text(type),
+              offset + start);
+      return AR_ERR_CORRUPTED;
+    }
+    stream.insert(stream.end(), page + AR_PAGE_HEADER_SIZE, page + AR_PAGE_SIZE);
+  }
+  return 0;
+}
+
+int ar_ci_read(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
+  std::vector<uint8_t> page;
+  int result = ar_read_pages(io, offset, AR_PAGE_SIZE, page, error);
+  if (result == 0) {
+    const ar_vol* vol = vol_find(io, offset);
+    const std::optional<ar_ci> found = ci_at(io, page.data(), vol->index, offset - vol->start);
+    if (found && found->offs == offset && ar_ci_is_sane(*found)) {
+      ci = *found;
+      return 0;
+    }
+    result = AR_ERR_CORRUPTED;
+  }
+  kiv_log(KIV_LOG_ERROR, "ar#%u: failed to read CI page at %" PRIu64 "%s (err: %d)", io->id, offset,
+          vol2str(io, offset).c_str(), result);
+  return result;
+}
+
+ar_vol_probe::ar_vol_probe(ar_io* io, uint32_t index)
+    : known_(ar_io_is_object_storage(io) ? nullptr : vol_by_index(io, index)),
+      own_(ar_io_is_object_storage(io) ? ar_vol::kObject : index) {}
+
+int ar_vol_probe::close(ar_error* error) { return vol_close(&own_, error); }

@@ -1,0 +1,264 @@
+#include "libvornik/archive/session/search.h"
+
+#include <cinttypes>
+
+#include "libkiv_io/log.h"
+#include "libvornik/archive/session/scan.h"
+#include "libvornik/archive/state/position.h"
+#include "libvornik/archive/state/settings.h"
+#include "libvornik/base/hex.h"
+#include "libvornik/engine/volumes.h"
+
+namespace {
+
+// Loading the commit that a scan has found
+
+int check_found(const ar_io* io, const ar_ci& ci) {
+  if (const int result = hdr_check_version(io->id, ci.version)) return result;
+  const bool fits_storage =
+      !ar_io_is_object_storage(io) || (ci.hdr_offs == 0 && !ci.is_checkpoint());
+  if (ar_ci_is_sane(ci) && fits_storage) return 0;
+  kiv_log(KIV_LOG_ERROR,
+          "ar#%u: commit info at %" PRIu64 " is inconsistent: header %" PRIu64
+          ":%u, commit at %" PRIu64,
+          io->id, ci.offs, ci.hdr_offs, ci.hdr_length, ci.commit_offs);
+  return AR_ERR_CORRUPTED;
+}
+
+// Those up to the commit page's. A checkpoint may lie in a later one, which is a left-over.
+int enter_volumes(ar_io* io, const ar_ci& ci) {
+  std::vector<uint8_t> table;
+  for (const ar_ci_volume& entry : ci.volumes) {
+    if (entry.start > ci.commit_offs) continue;
+    const ar_vol vol(entry.index, entry.start);
+    table.resize(table.size() + AR_VOL_ENTRY_SIZE);
+    vol_to_disk(&vol, &table[table.size() - AR_VOL_ENTRY_SIZE]);
+  }
+  return vol_parse_info(io, table);
+}
+
+int differs(const ar_io* io, const char* what, const std::string& actual,
+            const std::string& known) {
+  kiv_log(KIV_LOG_ERROR, "ar#%u: %s: actual commit info has one %s, but last known one is %s",
+          io->id, what, actual.c_str(), known.c_str());
+  return AR_ERR_CORRUPTED;
+}
+
+// Goes from a checkpoint to the commit page that it repeats.
+int hdr_ci_read(ar_io* io, const ar_ci& checkpoint, ar_ci& ci, ar_error* error) {
+  using std::to_string;
+  if (const int result = ar_ci_read(io, checkpoint.commit_offs, ci, error)) return result;
+  if (ci.uuid != checkpoint.uuid) {
+    return differs(io, "archive UUID does not match", hex_encode(ci.uuid),
+                   hex_encode(checkpoint.uuid));
+  }
+  if (ci.commit_seq != checkpoint.commit_seq) {
+    return differs(io, "commit sequence is broken", to_string(ci.commit_seq),
+                   to_string(checkpoint.commit_seq));
+  }
+  if (ci.ci_seq > checkpoint.ci_seq) {
+    return differs(io, "CI sequence is broken", to_string(ci.ci_seq), to_string(checkpoint.ci_seq));
+  }
+  if (ci.is_checkpoint() || ci.hdr_offs != checkpoint.hdr_offs) {
+    return differs(io, "commit is another", to_string(ci.hdr_offs), to_string(checkpoint.hdr_offs));
+  }
+  return enter_volumes(io, ci);
+}
+
+// Finds the commit page, and lets the archive end with its file.
+int load_from_volumes(ar_io* io, ar_vol& searched, const ar_scan& scan, ar_ci& ci,
+                      ar_error* error) {
+  if (const int result = enter_volumes(io, ci)) return result;
+  ar_vol* known = vol_by_index(io, searched.index);
+  if (known != nullptr && known != &searched) {
+    ar_io_set_file_vol(io, std::exchange(searched.file, nullptr), scan.file_size, searched.index);
+  }
+  if (ci.is_checkpoint()) {
+    if (const int result = hdr_ci_read(io, *scan.newest, ci, error)) return result;
+  } else if (known != vol_last(io)) {
+    kiv_log(KIV_LOG_ERROR, "ar#%u: commit info in vol %u names a later volume", io->id,
+            searched.index);
+    return AR_ERR_CORRUPTED;
+  }
+
+  ar_vol* last = vol_last(io);
+  uint64_t size = scan.file_size;
+  if (last != known) {
+    if (const int result = vol_open(io, last, false, error)) return result;
+    if (const int result = ar_vol_size(*last, &size, error)) return result;
+  }
+  io->file_size = io->allocated_size = last->start + size;
+  return 0;
+}
+
+int read_header(ar_io* io, const ar_ci& ci, ar_scan& scan, ar_found_header& header,
+                ar_error* error) {
+  std::vector<uint8_t> pages = std::move(scan.object);
+  if (ar_io_is_object_storage(io)) {
+    pages.resize(ci.hdr_length);
+  } else if (const int result = ar_read_pages(io, ci.hdr_offs, ci.hdr_length, pages, error)) {
+    return result;
+  }
+  return ar_join_payloads(io, AR_PAGE_HDR, ci.hdr_offs, pages, header.stream);
+}
+
+int check_write_mode(const archive* ar, const ar_ci& ci) {
+  const ar_mode last = ar_flags_get_write_mode(ci.flags);
+  if (ar_is_readonly(ar) || ar->io->mode == last || ar->settings->allow_write_mode_change) return 0;
+  kiv_log(KIV_LOG_ERROR, "ar#%u: can't open in %s mode an archive that was written in %s mode",
+          ar->io->id, ar_mode_to_string(ar->io->mode), ar_mode_to_string(last));
+  return AR_ERR_READ_ONLY;
+}
+
+void take_position(ar_position& position, const ar_ci& newest, const ar_ci& committed) {
+  position.committed = committed;
+  position.uuid = committed.uuid;
+  position.commit_seq = committed.commit_seq;
+  position.ci_offs = committed.offs;
+  position.first_ci_offs = committed.first_offs;
+  position.ci_seq = newest.ci_seq;
+  position.found_session = newest.session;
+  position.found_reuse_seq = newest.reuse_seq;
+}
+
+// Locking and listing
+
+int list_volumes(ar_io* io, std::vector<uint32_t>& volumes, ar_error* error) {
+  volumes.clear();
+  const int result = vol_enum(io, &volumes, error);
+  if (result != 0) {
+    kiv_log(KIV_LOG_ERROR, "ar#%u: failed to find archive files: %d %s", io->id, result,
+            ar_strerror(result));
+  }
+  return result;
+}
+
+// Only a listing made under the lock tells what there is. `volumes` comes from one before it.
+int lock_first_volume(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_error* error) {
+  // The first volumes may have been taken away. Then a writer makes one to lock.
+  const bool only_later_ones = !volumes.empty() && volumes.back() != 0;
+  if (only_later_ones && io->mode == AR_MODE_READONLY) return 0;
+  if (const int result = vol_open(io, vol_first(io), create || only_later_ones, error))
+    return result;
+
+  if (const int result = list_volumes(io, volumes, error)) return result;
+  if (!volumes.empty() && volumes.back() == 0) return 0;
+  if (ar_io_is_multivolume(io) && (io->features & AR_IO_LOCAL) != 0) {
+    kiv_log(KIV_LOG_ERROR, "ar#%u: archive was deleted while it was being locked", io->id);
+    return AR_ERR_LOCKED;
+  }
+  volumes.push_back(0);
+  return 0;
+}
+
+int lock_objects(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_error* error) {
+  volumes = {0};
+  if (const int result = ar_io_open_lock_file(io, create, error)) return result;
+  return ar_io_lock(io, ar_mode_to_lock(io->mode), error);
+}
+
+int lock_and_list(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_error* error) {
+  if (ar_io_is_multivolume(io) && io->name.find('/') != std::string::npos) {
+    kiv_log(KIV_LOG_ERROR, "ar#%u: the volumes of \"%s\" can't be listed: open its own folder",
+            io->id, io->name.c_str());
+    return AR_ERR_INVALID_PARAMS;
+  }
+  // This one also finds out whether the archive is a folder of objects.
+  if (const int result = list_volumes(io, volumes, error)) return result;
+  return ar_io_is_object_storage(io) ? lock_objects(io, create, volumes, error)
+                                     : lock_first_volume(io, create, volumes, error);
+}
+
+// The results of `ar_hdr_find`, and this one for a file without bytes.
+constexpr int kNoCommit = 1;
+constexpr int kEmpty = 2;
+
+int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
+            ar_error* error) {
+  ar_io* io = ar->io.get();
+  ar_scan scan;
+  if (const int result = ar_ci_scan(io, vol, max_offset, scan, error)) return result;
+  if (scan.file_size == 0) return kEmpty;
+  if (!scan.newest) {
+    kiv_log(KIV_LOG_WARNING, "ar#%u: no commit info found in vol %u \"%s\"", io->id,
+            ar_io_is_object_storage(io) ? 0 : vol.index, vol.file->path.c_str());
+    return kNoCommit;
+  }
+
+  ar_ci ci = *scan.newest;
+  if (const int result = check_found(io, ci)) return result;
+  header.offset = ci.hdr_offs;
+  if (!ar_io_is_object_storage(io)) {
+    if (const int result = load_from_volumes(io, vol, scan, ci, error)) return result;
+  }
+  if (const int result = check_write_mode(ar, ci)) return result;
+  take_position(*ar->position, *scan.newest, ci);
+  archive_invalidate_page_cache(ar);
+  return read_header(io, ci, scan, header, error);
+}
+
+int search_volume(archive* ar, uint32_t index, uint64_t max_offset, ar_found_header& header,
+                  ar_error* error) {
+  ar_vol_probe probe(ar->io.get(), index);
+  if (const int result = vol_open(ar->io.get(), &probe.vol(), false, error)) return result;
+  const int found = find_in(ar, probe.vol(), max_offset, header, error);
+  const int closed = probe.close(error);
+  return found < 0 || closed == 0 ? found : closed;
+}
+
+}  // namespace
+
+int ar_hdr_find(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
+                ar_error* error) {
+  return std::min(find_in(ar, vol, max_offset, header, error), kNoCommit);
+}
+
+int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
+                   ar_found_header& header, ar_error* error) {
+  ar_io* io = ar->io.get();
+  create = create && !ar_is_readonly(ar) && volume == AR_ANY_VOLUME && offset == AR_NO_OFFSET;
+  if (const int result = lock_and_list(io, create, header.volumes, error)) return result;
+  const bool is_new = header.volumes == std::vector<uint32_t>{0};
+
+  const std::vector<uint32_t> searched =
+      volume == AR_ANY_VOLUME ? header.volumes : std::vector<uint32_t>{volume};
+  if (offset != AR_NO_OFFSET && searched.size() > 1) {
+    kiv_log(KIV_LOG_ERROR, "ar#%u: archive volume for open_at is undefined", io->id);
+    return AR_ERR_INVALID_PARAMS;
+  }
+
+  for (const uint32_t index : searched) {
+    ar_error details;
+    const int result = search_volume(ar, index, offset, header, &details);
+    if (result == 0) return 0;
+    if (result == kEmpty && is_new && index == 0) return 1;
+    if (result > 0) continue;
+    // Once a commit page is found, a volume that is missing is one that it needs.
+    if (result == AR_ERR_FILE_NOT_FOUND && header.offset == AR_NO_OFFSET) {
+      if (create && ar_io_is_object_storage(io)) return 1;
+      // A writer that is just opening the archive may have removed a left-over.
+      if (volume == AR_ANY_VOLUME && !is_new) continue;
+      if (volume != AR_ANY_VOLUME) {
+        kiv_log(KIV_LOG_ERROR, "ar#%u: archive volume %u is not found", io->id, index);
+      }
+    }
+    ar_error_test_and_set(error, &details);
+    return result;
+  }
+  kiv_log(KIV_LOG_ERROR, "ar#%u: can't find header in %zu volumes (last=%u, create=%d), aborting",
+          io->id, searched.size(), searched.front(), create && is_new);
+  return AR_ERR_CORRUPTED;
+}
+
+void archive_invalidate_page_cache(archive* ar) {
+  ar_io* io = ar->io.get();
+  const ar_position& position = *ar->position;
+  io->file_index =
+      ar_file_page_index_invalidate(io->file_index, position.commit_seq, position.uuid);
+  if (io->file_index->known_seq > position.commit_seq) {
+    // The archive has gone back to an older commit, and may have gone another way from there.
+    ar_io_forget_pages(io);
+    ar_file_page_index_checkpoint(io->file_index, position.commit_seq);
+  }
+  archive_set_file_id(ar, io->file_index->id);
+}
