@@ -32,7 +32,7 @@ class ar_items {
     return found != records_.end() ? found->second : nullptr;
   }
 
-  // The stream whose segments went to the writer last; 0 after a shared segment.
+  // The stream whose segments went to the writer last. It need not gather a run first.
   uint64_t last_taken_data_id = 0;
 
  private:

@@ -5,19 +5,39 @@
 // a map runs inside the caller's transaction.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <string>
+#include <vector>
 
+#include "libvornik/archive/record.h"
+#include "libvornik/archive/slices/slices.h"
 #include "libvornik/item.h"
-#include "platform/export.h"
+
+// 0 if no slice is open.
+inline uint32_t ar_current_slice_id(archive* ar) { return ar->slices->current().id; }
+
+// The record that tells what a slice id, or AR_LATEST_SLICE, shows: for an id that is not given
+// yet, the newest. AR_ERR_NOT_FOUND if there is none or the slice was removed, since the entries
+// that it has left behind are only part of a backup.
+int ar_resolve_slice(archive* ar, uint32_t slice_id, ar_slice* slice);
+
+// Both may find another spelling of the name under path order; `info->name` tells.
 
 // 1 and what the slice shows under the name, 0 if nothing, AR_ERR_NOT_FOUND for a removed slice.
 int ar_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item_info* info);
 // 1 and the name's newest entry in the slices [lowest, highest]; 0 if there is none or that is a
-// deletion. Under path order `info->name` may be another spelling of the name.
+// deletion.
 int ar_item_query_range(archive* ar, ar_name name, uint32_t lowest, uint32_t highest,
                         ar_item_info* info);
 // 1 and the newest slice up to `highest` that has a name for the data id; 0, and slice 0, if none.
 int ar_item_lookup_slice_id(archive* ar, uint64_t data_id, uint32_t highest, uint32_t* slice_id);
+// The names that exactly this slice has for the data id, up to `most` of them.
+int ar_item_names(archive* ar, uint64_t data_id, uint32_t slice_id, std::vector<std::string>* names,
+                  std::size_t most = SIZE_MAX);
+// 1 and the value that the current slice has for the data id, the open record's if there is one,
+// under any of its names; 0 if it has none. The caller holds the link lock.
+int ar_item_current_value(archive* ar, uint64_t data_id, ar_item_info* info);
 
 // Writes the value to all names that the current slice has for its data id, and sets its `linked`
 // if those are several. The caller holds the link lock if anybody else can know the data id.
@@ -27,6 +47,8 @@ int ar_item_update_links(archive* ar, ar_item_info* info);
 // slice: both map entries, the linked flags, and with the first name the notary reference. The
 // slice has no live entry of that name yet. The same lock is needed.
 int ar_item_add_name(archive* ar, ar_item_info* info, ar_name name);
+// The same for a data id that is known to have no name in the current slice.
+int ar_item_add_first_name(archive* ar, const ar_item_info& info, ar_name name);
 
 // Copies a version of a finished slice into the current one under new data ids, which share its
 // segments, and enters it under `info->name`. Afterwards `info` is the copy.
