@@ -1,6 +1,5 @@
 #include "libvornik/archive/testing/test_archive.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <sstream>
 
@@ -10,14 +9,7 @@
 #include "libvornik/orvel.h"
 #include "libvornik/pages/cache.h"
 #include "tests/object_store/object_store.h"
-#include "tests/support/command.h"
 #include "tests/support/stand_in.h"
-
-namespace {
-
-constexpr const char* kSecondProcessVariable = "TRELVIK_SECOND_PROCESS";
-
-}  // namespace
 
 std::ostream& operator<<(std::ostream& out, Storage storage) {
   constexpr const char* kNames[] = {"folder", "service", "objects"};
@@ -113,21 +105,3 @@ void TestArchive::Reopen(uint32_t mode) {
 }
 
 void EmptyPageCache() { ar_page_cache_purge(ar_get_global_page_cache()); }
-
-testing::AssertionResult PassesInSecondProcess(const std::string& argument) {
-  using TestSupport::ShellQuote;
-  const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
-  const std::string command =
-      std::string("env -u GTEST_OUTPUT ") + kSecondProcessVariable + '=' + ShellQuote(argument) +
-      ' ' + ShellQuote(std::filesystem::read_symlink("/proc/self/exe").string()) +
-      " --gtest_filter=" + ShellQuote(std::string(test.test_suite_name()) + '.' + test.name()) +
-      " 2>&1";
-  const auto [status, output] =
-      on_worker(kiv_pool::io, [&] { return TestSupport::RunCommand(command); });
-  if (status == 0 && output.find("[  PASSED  ] 1 test") != std::string::npos) {
-    return testing::AssertionSuccess();
-  }
-  return testing::AssertionFailure() << "the second process says:\n" << output;
-}
-
-const char* SecondProcessArgument() { return std::getenv(kSecondProcessVariable); }

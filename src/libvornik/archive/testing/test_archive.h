@@ -109,8 +109,3 @@ inline TestArchive::Configure SplitAt(uint64_t bytes) {
 
 // Drops all cached pages that nobody holds, so that what is read next comes from the storage.
 void EmptyPageCache();
-
-// Runs the current test once more, in a second process in which `SecondProcessArgument` gives
-// `argument` and not null, and tells whether it has passed there. The loop goes on meanwhile.
-testing::AssertionResult PassesInSecondProcess(const std::string& argument);
-const char* SecondProcessArgument();
