@@ -122,11 +122,13 @@ void lsm_dump_sb(std::span<const uint8_t> bytes, const char* name) {
   std::printf("\"%s\": {\"sb_size\": %zu", name, bytes.size());
   if (bytes.size() >= LSM_SB_FIXED_SIZE) {
     const lsm_superblock front = read_front(bytes.data());
+    // Any other bytes might not be JSON.
+    const uint32_t magic = load_be32(bytes.data());
     std::printf(
-        ", \"magic\": \"%.4s\", \"ver\": %u, \"seq\": %u, \"nr_ctree\": %u, \"nr_max_ctree\": %u, "
+        ", \"magic\": \"%s\", \"ver\": %u, \"seq\": %u, \"nr_ctree\": %u, \"nr_max_ctree\": %u, "
         "\"max_ext_len\": %u, \"c0_count\": %u, \"ctree\": [",
-        reinterpret_cast<const char*>(bytes.data()), front.version, front.seq, bytes[5], bytes[6],
-        front.max_ext_len, load_be16(&bytes[346]));
+        magic == kMagic ? "L-SB" : kiv_format("%08x", magic).c_str(), front.version, front.seq,
+        bytes[5], bytes[6], front.max_ext_len, load_be16(&bytes[346]));
     for (int i = 0; i < bytes[5] && i < LSM_DISK_LEVELS; ++i) {
       const lsm_ctree ctree = read_ctree(&bytes[ctree_at(i)]);
       std::printf("%s{\"offset\": %" PRIu64 ", \"tree_nr\": %" PRIu64 ", \"tree_sz\": %" PRIu64 "}",
