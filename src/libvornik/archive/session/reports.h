@@ -19,7 +19,7 @@ TRELVIK_EXPORT int check_space_usage(archive* ar, uint64_t total);
 void archive_space_usage_dump(int level, archive* ar, const ar_space_usage& usage);
 
 // What has been read and written, if anything was since the last bottleneck update.
-void archive_state_dump(int level, archive* ar);
+TRELVIK_EXPORT void archive_state_dump(int level, archive* ar);
 
 // The first call, at the end of the open, starts the timer that makes the later ones;
 // `ar->statistics->stop_timer()` ends it.

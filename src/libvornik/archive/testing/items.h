@@ -1,11 +1,14 @@
 // Whole items in one call. Each gives 0 or the first failure, and leaves nothing open.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <map>
 #include <string>
 
 #include "libvornik/item_list.h"
+#include "libvornik/slice.h"
 #include "libvornik/stream.h"
 
 // Creates or replaces an item of the open slice, and completes it.
@@ -57,4 +60,11 @@ inline Contents Shown(archive* ar, uint32_t slice_id = AR_LATEST_SLICE) {
   ar_item_list_release(&list);
   if (found < 0) shown[""] = ar_strerror(found);
   return shown;
+}
+
+// A whole slice that writes these items.
+inline void BackUp(archive* ar, const Contents& contents, uint8_t type = AR_SLICE_FULL) {
+  ASSERT_EQ(archive_slice_create(ar, type), 0);
+  for (const auto& [name, bytes] : contents) ASSERT_EQ(Put(ar, name, bytes), 0) << name;
+  ASSERT_EQ(archive_slice_finish(ar), 0);
 }

@@ -1,0 +1,66 @@
+#include "libvornik/archive/session/reports.h"
+
+#include "libkiv_io/testing/captured_log.h"
+#include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/testing/content.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+CO_TEST(Reports, TheDescriptionTellsModeLimitsAndFlags) {
+  TestStorage storage;
+  TestArchive ar(storage);
+  EXPECT_THAT(archive_describe(ar),
+              MatchesRegex("mode=append reopen=0:0 commit=0/0 size=0/0 uuid=[0-9a-f]{32} "
+                           "type=\\(null\\) features=---au----"));
+  ASSERT_EQ(archive_set_meta(ar, AR_META_TYPE, "files"), 0);
+  archive_set_dedup(ar, true);
+  archive_set_split_size(ar, 3 << 20);
+  archive_set_read_rate_limit(ar, 5 << 20);
+  ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+  EXPECT_THAT(archive_describe(ar),
+              MatchesRegex(".* size=16384:1:0/16384 split=3MB rd=5120KB uuid=[0-9a-f]{32} "
+                           "type=files features=d--au----"));
+}
+
+CO_TEST(Reports, TheUsageAccountsForEveryByteOfTheFile) {
+  TestStorage storage;
+  TestArchive ar(storage);
+  BackUp(ar, {{"item", Text(3 << 20)}});
+  ar.Reopen(AR_MODE_READONLY);
+  ar_space_usage usage;
+  archive_get_space_usage(ar, &usage);
+  EXPECT_EQ(usage.total, storage.Files()[ar.name].size());
+  EXPECT_EQ(usage.user, 3 << 20);
+  EXPECT_LT(usage.data, 1 << 20);
+
+  const CapturedLog log;
+  EXPECT_EQ(check_space_usage(ar, usage.total), 0);
+  EXPECT_EQ(check_space_usage(ar, usage.total + 4096), AR_ERR_INVALID_PARAMS);
+  EXPECT_THAT(log.Lines(), ElementsAre(HasSubstr("space usage mismatch (-4096 bytes)")));
+}
+
+CO_TEST(Reports, TheMaskSelectsTheStatisticsAndAReaderHasFewer) {
+  TestStorage storage;
+  TestArchive ar(storage);
+  const auto logged = [&](const std::function<void()>& dump) {
+    const CapturedLog log;
+    dump();
+    return log.Lines();
+  };
+  const auto dump = [&] { archive_stats_dump(0, ar, AR_STATS_COMMITS | AR_STATS_SEGMENTS); };
+  EXPECT_THAT(logged([&] { archive_state_dump(0, ar); }), ElementsAre());
+  BackUp(ar, {{"item", Noise(100'000)}});
+  EXPECT_THAT(logged(dump),
+              ElementsAre(HasSubstr("commits: 1 times"), HasSubstr("segments: own=1 shared=0")));
+  EXPECT_THAT(logged([&] { archive_state_dump(0, ar); }), Contains(HasSubstr("slices=1 user=0MB")));
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_THAT(logged(dump), ElementsAre());
+}
+
+}  // namespace
