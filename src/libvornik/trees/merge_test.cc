@@ -67,4 +67,76 @@ CO_TEST(Merge, KeepsDeletionMarkersUntilTheLastLevel) {
   EXPECT_EQ(lsm_get_tree_sz(tree), 0u);
 }
 
+CO_TEST(Merge, OfAllLevelsOpensANewOneOnlyBelowAFullOne) {
+  TempEngine io;
+  lsm_params params = NumberTree::Params();
+  params.nr_max_ctree = 4;
+  NumberTree tree(io, params);
+  lsm_set_merge_thresholds(tree, AR_PAGE_SIZE, 2);
+  for (const auto& [end, level] : {std::pair{1, 2}, {2000, 2}, {2001, 3}, {2002, 3}}) {
+    tree.Fill(end / 2, end);
+    EXPECT_EQ(lsm_merge_all(tree), 0);
+    EXPECT_EQ(tree.nr_ctree, level + 1);
+    EXPECT_EQ(tree.levels[level].count, tree.Count());
+  }
+}
+
+CO_TEST(Merge, FreesEachOldPageOnceAndInRuns) {
+  TempEngine io;
+  lsm_nodes freed;
+  uint64_t persisted = 0;
+  lsm_params params = NumberTree::Params();
+  params.space.persist = [&](uint64_t, uint32_t count) { return persisted += count, 0; };
+  params.space.free = [&](uint64_t page, uint32_t count) {
+    return lsm_nodes_add(freed, page, count), 0;
+  };
+  NumberTree tree(io, params);
+  for (const int level : {3, 2}) {
+    tree.Fill(0, 3000);
+    tree.Sink(level);
+  }
+  const auto old_pages = static_cast<uint32_t>(tree.wr_pages);
+  EXPECT_EQ(lsm_merge(tree, 2), 0);
+  EXPECT_EQ(freed, (lsm_nodes{{0, old_pages}}));
+  EXPECT_EQ(persisted, tree.wr_pages);
+
+  // A clean waits for the merge that is under way, and frees what that has written too.
+  freed.clear();
+  tree.Add(1, 1);
+  lsm_merge_async(tree, 0);
+  EXPECT_EQ(lsm_clean(tree), 0);
+  EXPECT_EQ(freed, (lsm_nodes{{old_pages, static_cast<uint32_t>(tree.wr_pages) - old_pages}}));
+  EXPECT_EQ(lsm_non_empty(tree), 0);
+  EXPECT_EQ(lsm_get_tree_sz(tree), 0u);
+}
+
+CO_TEST(Merge, ThatFailsOrIsAbortedInstallsNothingAndRefusesWhatFollows) {
+  for (const int error : {AR_ERR_NO_SPACE, AR_ERR_CANCELED}) {
+    TempEngine io;
+    int told = 0;
+    NumberTree tree(io);
+    tree.Add(0, 0);
+    tree.Sink(2);
+    const uint64_t root = tree.levels[2].root;
+    tree.space.merge_fini = [&](int result) { return told = result; };
+    if (error == AR_ERR_NO_SPACE) tree.space.alloc_and_write = [&](pagevec&) { return error; };
+
+    // Enough for a worker to have a batch when the merge ends.
+    tree.Fill(1, 150000);
+    lsm_merge_async(tree, 0);
+    while (tree.frozen.count == 0) kiv_co_schedule();
+    for (int turn = 0; turn < 7; ++turn) kiv_co_schedule();
+    std::vector<uint8_t> superblock;
+    EXPECT_EQ(lsm_sb_create(tree, superblock), AR_ERR_INTERNAL);
+    if (error == AR_ERR_CANCELED) lsm_merge_abort(tree);
+
+    EXPECT_EQ(lsm_flush(tree), error);
+    EXPECT_EQ(told, error);
+    EXPECT_EQ(lsm_add(tree, Number(1), Number(1)), error);
+    EXPECT_EQ(lsm_sb_create(tree, superblock), error);
+    EXPECT_EQ(tree.levels[2].root, root);
+    EXPECT_EQ(tree.Count(), 150000);
+  }
+}
+
 }  // namespace

@@ -58,6 +58,7 @@ int read_payload(lsm& tree, const ar_page* page, const lsm_node& node, std::vect
 }
 
 int decode_entries(lsm& tree, ar_page* page, lsm_node& node) {
+  if (int error = is_encrypted(node.header) ? require_key(tree) : 0) return error;
   std::vector<uint8_t> joined;
   std::span<const uint8_t> payload;
   if (int error = read_payload(tree, page, node, joined, payload)) return error;
@@ -65,7 +66,6 @@ int decode_entries(lsm& tree, ar_page* page, lsm_node& node) {
   std::vector<uint8_t> decrypted;
   lsm_payload_info info = node.header.payload;
   if (is_encrypted(node.header)) {
-    if (int error = require_key(tree)) return error;
     decrypted.resize(payload.size());
     const int length = tree.cipher.decrypt(decrypted.data(), payload);
     if (length < 0) return length;

@@ -18,6 +18,25 @@ struct Number {
   uint8_t bytes[8];
 };
 
+// Adds `key` to every byte and puts one more in front. While `key` is 0 it has none.
+inline lsm_cipher AddingCipher(const uint8_t& key) {
+  const auto result = [&key](size_t length) {
+    return key != 0 ? static_cast<int>(length) : AR_ERR_PASSWORD_REQUIRED;
+  };
+  return {.overhead = [=] { return result(1); },
+          .encrypt =
+              [=, &key](uint8_t* to, std::span<const uint8_t> from) {
+                *to++ = 0;
+                for (const uint8_t byte : from) *to++ = byte + key;
+                return result(from.size() + 1);
+              },
+          .decrypt =
+              [=, &key](uint8_t* to, std::span<const uint8_t> from) {
+                for (const uint8_t byte : from.subspan(1)) *to++ = byte - key;
+                return result(from.size() - 1);
+              }};
+}
+
 // A tree from numbers to numbers, which merges only when it is told to.
 struct NumberTree : lsm {
   // What `Read` has for a deletion marker.
@@ -34,7 +53,7 @@ struct NumberTree : lsm {
     EXPECT_EQ(lsm_add(*this, Number(key), Number(value)), 0);
   }
   void Del(uint64_t key) { EXPECT_EQ(lsm_del(*this, Number(key)), 0); }
-  // The keys from `first` up to `end`, with values that do not shrink: some 330 fill a leaf.
+  // The keys from `first` up to `end`, with values that do not shrink: some 300 fill a leaf.
   void Fill(uint64_t first, uint64_t end) {
     for (uint64_t key = first; key < end; ++key) Add(key, key * 0x9E3779B97F4A7C15);
   }
