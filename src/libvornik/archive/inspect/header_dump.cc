@@ -43,6 +43,14 @@ void lsm_sb_print_all(const ar_hdr_items& items) {
   std::printf("},");
 }
 
+void meta_dump(Bytes item) {
+  uint32_t key = 0;
+  for (const std::string& value : meta_decode(item)) {
+    std::printf(", \"%s\": \"%s\"", ar_meta_key_name(key++),
+                archive_json_escape_string(value).c_str());
+  }
+}
+
 void meta_print(const ar_hdr_fixed& fixed, Bytes item) {
   std::printf("\"meta\": {\"compr_lvl\": %u", fixed.settings.compr_lvl);
   ar_print_numbers({{"encr_alg", fixed.keys.alg},
@@ -51,11 +59,7 @@ void meta_print(const ar_hdr_fixed& fixed, Bytes item) {
                     {"ctime", fixed.position.ctime},
                     {"mtime", fixed.position.mtime}});
   std::printf(", \"uuid\": \"%s\"", hex_encode(fixed.position.uuid).c_str());
-  uint32_t key = 0;
-  for (const std::string& value : meta_decode(item)) {
-    std::printf(", \"%s\": \"%s\"", ar_meta_key_name(key++),
-                archive_json_escape_string(value).c_str());
-  }
+  meta_dump(item);
   std::printf("},");
 }
 

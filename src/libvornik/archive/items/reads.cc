@@ -121,7 +121,8 @@ int read_plan::fetch(const ar_data_piece& piece, uint64_t generation) {
               position_, range.destination.size(), piece.start, piece.end, piece.extent.offset,
               piece.extent.offset + piece.extent.length, range.offset);
 
-  int result = ar->segments->read(range.segment_id, range.offset, range.destination);
+  int result =
+      ar->segments->ar_segment_for_write_read(range.segment_id, range.offset, range.destination);
   const ar_payload_ref& last = stream_->last_segment;
   if (result == 0 && last && last->segment_id == range.segment_id) {
     result = ar_segment_copy_data(ar->io->id, last->bytes(), range);

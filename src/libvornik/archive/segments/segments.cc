@@ -32,7 +32,7 @@ ar_segments::~ar_segments() {
   if (ar_global_stats.archives == 0) ar_buffers_trim();
 }
 
-ar_segment_for_write& ar_segments::create() {
+ar_segment_for_write& ar_segments::ar_segment_for_write_alloc() {
   auto segment = std::make_unique<ar_segment_for_write>();
   segment->id = ar_.slices->next_segment_id();
   segment->slice_id = ar_.slices->current().id;
@@ -40,14 +40,14 @@ ar_segment_for_write& ar_segments::create() {
   return *in_memory_.emplace(segment->id, std::move(segment)).first->second;
 }
 
-ar_segment_for_write* ar_segments::find(uint64_t segment_id) const {
+ar_segment_for_write* ar_segments::ar_segment_for_write_find(uint64_t segment_id) const {
   const auto found = in_memory_.find(segment_id);
   return found != in_memory_.end() ? found->second.get() : nullptr;
 }
 
 uint64_t ar_segments::add_own(ar_own_chunk chunk) {
   KIV_ASSERT(!chunk.bytes.empty() && chunk.bytes.size() <= kMaxChunkSize);
-  ar_segment_for_write& segment = create();
+  ar_segment_for_write& segment = ar_segment_for_write_alloc();
   segment.extents = 1;
   segment.chunk = std::move(chunk);
   ar_segment_compress_async(&ar_, segment, packing_);
@@ -56,7 +56,7 @@ uint64_t ar_segments::add_own(ar_own_chunk chunk) {
 
 void ar_segments::hand_on(std::span<const uint64_t> segment_ids) {
   for (const uint64_t id : segment_ids) {
-    if (ar_segment_for_write* segment = find(id)) hand_on(*segment);
+    if (ar_segment_for_write* segment = ar_segment_for_write_find(id)) hand_on(*segment);
   }
 }
 
@@ -79,9 +79,9 @@ ar_segment_for_write& ar_segments::ar_get_delayed_seg(uint8_t stream_id, uint8_t
         next_place(*present) + size <= AR_SHARED_SEGMENT_SIZE) {
       return *present;
     }
-    hand_on(*present);
+    archive_process_delayed(stream_id);
   }
-  ar_segment_for_write& segment = create();
+  ar_segment_for_write& segment = ar_segment_for_write_alloc();
   segment.shared_buffer = ar_buffer_get(AR_SHARED_SEGMENT_SIZE);
   segment.stream_id = stream_id;
   segment.chunk.cache_level = cache_level;
@@ -104,7 +104,7 @@ ar_shared_place ar_segments::add_shared(uint8_t stream_id, uint8_t cache_level,
   return {.segment_id = segment.id, .position = static_cast<uint16_t>(place / kSharedAlignment)};
 }
 
-void ar_segments::hand_on_shared(uint8_t stream_id) {
+void ar_segments::archive_process_delayed(uint8_t stream_id) {
   if (slots_[stream_id] != nullptr) hand_on(*slots_[stream_id]);
 }
 
@@ -114,8 +114,9 @@ void ar_segments::hand_on_all_shared() {
   }
 }
 
-int ar_segments::read(uint64_t segment_id, uint32_t offset, std::span<uint8_t> destination) const {
-  const ar_segment_for_write* segment = find(segment_id);
+int ar_segments::ar_segment_for_write_read(uint64_t segment_id, uint32_t offset,
+                                           std::span<uint8_t> destination) const {
+  const ar_segment_for_write* segment = ar_segment_for_write_find(segment_id);
   if (segment == nullptr) return 0;
   const int result =
       ar_segment_copy_data(ar_.io->id, segment->chunk.bytes, {segment_id, offset, destination});
@@ -123,7 +124,7 @@ int ar_segments::read(uint64_t segment_id, uint32_t offset, std::span<uint8_t> d
 }
 
 void ar_segments::wait_until_written(uint64_t segment_id) {
-  while (ar_segment_for_write* segment = find(segment_id)) {
+  while (ar_segment_for_write* segment = ar_segment_for_write_find(segment_id)) {
     hand_on(*segment);
     kiv_co_waitqueue_wait(written_);
   }
@@ -153,8 +154,12 @@ void ar_segments::write_next() {
   archive_set_write_error(&ar_, store(segment));
 
   // Only now: until the maps know of the segment, its readers must find it here.
-  const auto size = static_cast<int64_t>(segment.chunk.bytes.size());
   write_list_.pop_front();
+  ar_segment_for_write_free(segment);
+}
+
+void ar_segments::ar_segment_for_write_free(ar_segment_for_write& segment) {
+  const auto size = static_cast<int64_t>(segment.chunk.bytes.size());
   in_memory_.erase(uint64_t{segment.id});
   archive_write_queue_account(&ar_, -size);
   kiv_co_waitqueue_wakeup_all(written_);

@@ -71,13 +71,15 @@ class TRELVIK_EXPORT ar_segments {
   // cache level, is handed on first.
   ar_shared_place add_shared(uint8_t stream_id, uint8_t cache_level,
                              std::span<const uint8_t> bytes);
-  void hand_on_shared(uint8_t stream_id);
+  // Hands on the segment of one slot, and those of all.
+  void archive_process_delayed(uint8_t stream_id);
   void hand_on_all_shared();
 
   bool in_memory(uint64_t segment_id) const { return in_memory_.contains(segment_id); }
   // 1 if it has copied from a segment in memory, 0 if the segment is not there, AR_ERR_CORRUPTED
   // for a range that passes its end.
-  int read(uint64_t segment_id, uint32_t offset, std::span<uint8_t> destination) const;
+  int ar_segment_for_write_read(uint64_t segment_id, uint32_t offset,
+                                std::span<uint8_t> destination) const;
 
   // Hands the segment on if nobody has, and waits until it has left the memory.
   void wait_until_written(uint64_t segment_id);
@@ -93,9 +95,10 @@ class TRELVIK_EXPORT ar_segments {
   std::function<void(uint64_t data_id)> on_redirect;
 
  private:
-  ar_segment_for_write& create();
-  ar_segment_for_write* find(uint64_t segment_id) const;
+  ar_segment_for_write& ar_segment_for_write_alloc();
+  ar_segment_for_write* ar_segment_for_write_find(uint64_t segment_id) const;
   ar_segment_for_write& ar_get_delayed_seg(uint8_t stream_id, uint8_t cache_level, uint32_t size);
+  void ar_segment_for_write_free(ar_segment_for_write& segment);
   void hand_on(ar_segment_for_write& segment);
   void ar_write_segments();
   void write_next();
