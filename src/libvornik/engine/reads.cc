@@ -4,6 +4,7 @@
 #include <cinttypes>
 
 #include "libkiv_io/log.h"
+#include "libkiv_io/process.h"
 #include "libvornik/engine/page_dump.h"
 #include "libvornik/engine/request.h"
 #include "libvornik/engine/storage.h"
@@ -14,6 +15,7 @@ namespace {
 constexpr size_t kFlows = 8;
 constexpr uint64_t kFirstWindow = (128 << 10) - AR_PAGE_SIZE;
 constexpr uint64_t kLaterWindow = 256 << 10;
+constexpr uint32_t kLeastForWorker = 384 << 10;
 constexpr uint32_t kFeederPatienceMs = 1000;
 
 // The queue.
@@ -46,6 +48,19 @@ void fail_pages_behind(const ar_io_request& request, uint32_t count) {
   }
 }
 
+// Spares the event loop the sums of a long request. A page that is not plainly good is left to
+// `ar_page_parse_header`, which repairs it or tells.
+void verify_on_worker(const ar_io_request& request, uint32_t count) {
+  if (count < kLeastForWorker) return;
+  std::vector<const uint8_t*> pages(std::min(count, request.length()) / AR_PAGE_SIZE);
+  for (size_t i = 0; i < pages.size(); ++i) pages[i] = request.pages[i]->data;
+  std::vector<uint8_t> types(pages.size());
+  on_worker(kiv_pool::io, [&] {
+    std::transform(pages.begin(), pages.end(), types.begin(), ar_page_type_if_intact);
+  });
+  for (size_t i = 0; i < types.size(); ++i) request.pages[i]->type = types[i];
+}
+
 bool is_reader(const ar_io_read_queue* queue) { return queue->coroutine.get() == kiv_current_co(); }
 
 void read_next(ar_io_read_queue* queue) {
@@ -64,7 +79,10 @@ void read_next(ar_io_read_queue* queue) {
     }
     return ar_io_request_transfer(request, vol);
   });
-  if (result >= 0) fail_pages_behind(request, static_cast<uint32_t>(result));
+  if (result >= 0) {
+    verify_on_worker(request, static_cast<uint32_t>(result));
+    fail_pages_behind(request, static_cast<uint32_t>(result));
+  }
   ar_io_request_complete(request, result);
 
   queue->in_flight -= length;

@@ -16,7 +16,7 @@ inline ar_page_ref ar_page_read_queue_async(ar_io_read_queue* queue, uint64_t of
   return ar_page_read_async(queue->io, offset, flags);
 }
 
-// The same, and waits. After a failure `page` is none. The header is not verified yet.
+// The same, and waits. After a failure `page` is none. The header may not be verified yet.
 TRELVIK_EXPORT int ar_page_read(ar_io* io, uint64_t offset, uint8_t flags, ar_page_ref* page);
 
 // Gives the error of a page whose read has ended; else verifies it, unless that was done before,

@@ -125,6 +125,16 @@ CO_TEST(Reads, DamageIsRepairedOrReportedOrOnRequestIgnored) {
             R"("magic": 0, "crc": "00000000", "calc_crc": "98f94189", "status": "Hole"})");
 }
 
+CO_TEST(Reads, ALongRunIsCheckedJustAsWell) {
+  Rig rig;
+  rig.Fill(500);
+  rig.Flip(100 * kPage + 100, 1);
+  rig.Flip(499 * kPage + 100, 3);
+  EXPECT_EQ(CheckPages(rig.io, 0, 500), AR_ERR_CORRUPTED);
+  EXPECT_EQ(CheckPages(rig.io, 0, 499), 0);
+  EXPECT_THAT(rig.Requests("read"), ElementsAre("0+500"));
+}
+
 CO_TEST(Reads, AWriteWinsOverAReadOfItsPageThatIsUnderWay) {
   Rig rig(AR_MODE_REWRITE);
   rig.Fill(8);

@@ -83,7 +83,8 @@ void shrink_to_limit(ar_page_cache* cache) {
   }
 }
 
-ar_page* new_page(ar_page_cache* cache) {
+// A record as it is born, without data.
+ar_page* ar_page_init(ar_page_cache* cache) {
   ar_page* page = cache->pool.take_record();
   page->cache = cache;
   return page;
@@ -124,7 +125,7 @@ int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages) {
     return AR_ERR_NO_MEMORY;
   }
   for (ar_page*& page : pages) {
-    page = new_page(cache);
+    page = ar_page_init(cache);
     page->data = cache->pool.take_buffer();
     std::memset(page->data, 0, AR_PAGE_HEADER_SIZE);
   }
@@ -132,7 +133,7 @@ int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages) {
 }
 
 ar_page_ref ar_page_alloc_shrinked(ar_page_cache* cache) {
-  return ar_page_ref::adopt(new_page(cache));
+  return ar_page_ref::adopt(ar_page_init(cache));
 }
 
 void ar_page_free(ar_page* page) {

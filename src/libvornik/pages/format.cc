@@ -39,6 +39,10 @@ std::optional<uint32_t> find_flipped_bit(uint32_t difference) {
   return std::nullopt;
 }
 
+bool has_valid_header(const uint8_t* bytes) {
+  return bytes[kMagicAt] == AR_PAGE_MAGIC && bytes[kTypeAt] != AR_PAGE_NONE && bytes[kOrderAt] == 0;
+}
+
 const char* status_of(const uint8_t* bytes, uint32_t stored, uint32_t computed) {
   if (bytes[kMagicAt] == 0 && stored == 0 && computed == kCrcOfZeros) return "Hole";
   if (bytes[kMagicAt] != AR_PAGE_MAGIC) return "Wrong magic";
@@ -84,9 +88,7 @@ uint32_t ar_page_stored_crc(const uint8_t* bytes) { return load_be32(bytes + kCr
 
 int ar_page_verify(uint8_t* bytes, uint32_t length, uint64_t offset, bool check_crc) {
   KIV_ASSERT(length >= AR_PAGE_SIZE);
-  if (bytes[kMagicAt] != AR_PAGE_MAGIC || bytes[kTypeAt] == AR_PAGE_NONE || bytes[kOrderAt] != 0) {
-    return AR_ERR_CORRUPTED;
-  }
+  if (!has_valid_header(bytes)) return AR_ERR_CORRUPTED;
   return check_crc ? check_crc_and_try_to_fix_bit_flips(bytes, offset) : 0;
 }
 
@@ -111,6 +113,11 @@ int check_crc_and_try_to_fix_bit_flips(uint8_t* bytes, uint64_t offset) {
           bit, byte);
   bytes[byte] ^= static_cast<uint8_t>(1 << bit);
   return 1;
+}
+
+uint8_t ar_page_type_if_intact(const uint8_t* bytes) {
+  const bool intact = has_valid_header(bytes) && ar_page_stored_crc(bytes) == compute_crc(bytes);
+  return intact ? bytes[kTypeAt] : uint8_t{AR_PAGE_NONE};
 }
 
 ar_page_crc get_page_crc(const uint8_t* bytes) {

@@ -44,6 +44,8 @@ TRELVIK_EXPORT uint32_t ar_page_stored_crc(const uint8_t* bytes);
 TRELVIK_EXPORT int ar_page_verify(uint8_t* bytes, uint32_t length, uint64_t offset, bool check_crc);
 // The same without the look at magic, type and order.
 TRELVIK_EXPORT int check_crc_and_try_to_fix_bit_flips(uint8_t* bytes, uint64_t offset);
+// The type of a page that is valid as it is; else AR_PAGE_NONE.
+TRELVIK_EXPORT uint8_t ar_page_type_if_intact(const uint8_t* bytes);
 
 struct ar_page_crc {
   uint32_t stored;

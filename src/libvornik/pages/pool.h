@@ -24,7 +24,7 @@ class TRELVIK_EXPORT ar_mempool {
   bool reserve(size_t count) { return count <= buffers_.size() || map(count - buffers_.size()); }
   // One of those that `reserve` has promised.
   uint8_t* take_buffer();
-  void return_buffer(uint8_t* buffer) { buffers_.push_back(buffer); }
+  void return_buffer(uint8_t* buffer);
 
   // A record as it is born.
   ar_page* take_record();
