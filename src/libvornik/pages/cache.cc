@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cinttypes>
-#include <cstring>
 #include <utility>
 
 #include "libkiv_io/log.h"
@@ -127,7 +126,6 @@ int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages) {
   for (ar_page*& page : pages) {
     page = ar_page_init(cache);
     page->data = cache->pool.take_buffer();
-    std::memset(page->data, 0, AR_PAGE_HEADER_SIZE);
   }
   return 0;
 }

@@ -46,8 +46,8 @@ TRELVIK_EXPORT ar_page_cache* ar_get_global_page_cache();
 TRELVIK_EXPORT void ar_reset_global_page_cache();
 TRELVIK_EXPORT void ar_set_global_page_cache_limit(uint64_t bytes);
 
-// New pages. Each has one reference, no offset and a zeroed header; its payload is whatever the
-// buffer held.
+// New pages. Each has one reference, no offset and whatever bytes its buffer held: touching
+// them is left to whoever fills the page.
 
 // 0, or AR_ERR_NO_MEMORY with `pages` all null.
 TRELVIK_EXPORT int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages);
