@@ -39,6 +39,9 @@ int report_write(lsm_notary_map& map, int result) {
   return result;
 }
 
+// A write that failed may have left the drafts half changed.
+int refuse_after_failure(lsm_notary_map& map) { return report_write(map, map.error); }
+
 int node_del(lsm_notary_map& map, uint64_t id) {
   return report_write(map, lsm_del(map, lsm_kv(key_of(id))));
 }
@@ -161,7 +164,7 @@ int write_level(lsm_notary_map& map, size_t level) {
 
 // The mutex is held.
 int flush(lsm_notary_map& map) {
-  if (map.error != 0 && !map.drafts.empty()) return map.error;
+  if (const int result = refuse_after_failure(map)) return result;
   uint64_t newest_child = map.last_id;
   for (size_t level = 0; level < map.drafts.size();
        newest_child = map.drafts[level++].node.parent) {
@@ -309,7 +312,7 @@ int lsm_notary_map_state_load(lsm_notary_map* map, const lsm_notary_state& state
 int lsm_notary_item_add(lsm_notary_map* map, std::span<const uint8_t> hash, uint64_t* item_id) {
   KIV_ASSERT(hash.size() == NOTARY_HASH_SIZE);
   const std::lock_guard guard(map->mutex);
-  if (map->error != 0) return map->error;  // It may have left the drafts half changed.
+  if (const int result = refuse_after_failure(*map)) return result;
   if (map->last_id != 0 && !is_last_slot(*map, map->last_id)) {
     ++map->last_id;
   } else {
@@ -327,7 +330,7 @@ int lsm_notary_item_add(lsm_notary_map* map, std::span<const uint8_t> hash, uint
 
 int lsm_notary_item_add_ref(lsm_notary_map* map, uint64_t item_id) {
   const std::lock_guard guard(map->mutex);
-  if (map->error != 0) return map->error;
+  if (const int result = refuse_after_failure(*map)) return result;
   if (lsm_notary_draft* leaf = draft_leaf_of(*map, item_id)) {
     add_reference(*leaf);
     return 0;
@@ -346,7 +349,7 @@ int lsm_notary_item_add_ref(lsm_notary_map* map, uint64_t item_id) {
 
 int lsm_notary_item_del(lsm_notary_map* map, uint64_t item_id) {
   const std::lock_guard guard(map->mutex);
-  if (map->error != 0) return map->error;
+  if (const int result = refuse_after_failure(*map)) return result;
   if (const int result = release_path(*map, item_id); result <= 0) return result;
   const bool only_the_path_is_left =
       std::all_of(map->drafts.begin(), map->drafts.end(),
@@ -393,7 +396,7 @@ int lsm_notary_tree_root(lsm_notary_map* map, std::span<uint8_t> hash) {
 int lsm_notary_tree_complete(lsm_notary_map* map, uint8_t status,
                              std::span<const uint8_t> transaction) {
   const std::lock_guard guard(map->mutex);
-  if (map->error != 0) return map->error;
+  if (const int result = refuse_after_failure(*map)) return result;
   if (map->drafts.empty()) {
     lsm_log(*map, KIV_LOG_ERROR, "cannot complete empty notary tree");
     return AR_ERR_NOT_FOUND;
