@@ -11,6 +11,7 @@
 #include "liborvel_client/connect/retry.h"
 #include "liborvel_client/connect/server_check.h"
 #include "liborvel_client/records/client_record.h"
+#include "liborvel_client/session/faulty_socket.h"
 
 namespace {
 
@@ -29,6 +30,13 @@ void log_start(const orvel_client& client, const kiv_netaddr& address, uint32_t 
              kiv_format_netaddr(address).c_str(), timeout_ms);
 }
 
+kiv_co_file_ptr with_injected_faults(const msr_injection& injection, kiv_co_file_ptr socket) {
+  if (!injection.fault_rand) return socket;
+  auto settings = kiv_co_file_fault_inj_init_sock(injection.fault_rand, injection.fault_sock);
+  settings.corruption = injection.fault_sock / 128 + 1;
+  return kiv_co_file_add_fault_inj(std::move(socket), settings);
+}
+
 orvel_handshake_req make_handshake(const orvel_client& client, const msr_conn& conn) {
   return {
       .ident = *client.ident,
@@ -40,20 +48,18 @@ orvel_handshake_req make_handshake(const orvel_client& client, const msr_conn& c
       .client_id = client.client_id,
       .session_id = client.session.session_id,
       .conn_id = conn.conn_id,
-      .max_frame = kMsrMaxFrame,
-      .iseq_wnd = kMsrIngressWindow,
+      .max_frame = client.session.settings.max_frame,
+      .iseq_wnd = client.session.iseqwnd.size,
       .token = client.credential.token.value_or(secret_text()),
   };
 }
 
 // Why the client cannot work with this gateway; null if it can.
 const char* find_mismatch(const orvel_client& client, const orvel_srv_caps& caps) {
-  if (caps.proto_v2) {
-    return client.allowed_protos & kOrvelProtoV2
-               ? "the server grants protocol v2, which this client does not speak"
-               : "the server requires the use of protocol v2";
+  if (!(client.allowed_protos & (caps.proto_v2 ? kOrvelProtoV2 : kOrvelProtoV1))) {
+    return caps.proto_v2 ? "the server requires the use of protocol v2"
+                         : "the server does not support protocol v2";
   }
-  if (!(client.allowed_protos & kOrvelProtoV1)) return "the server does not support protocol v2";
   if (client.protocol && caps.posix_rename && !client.caps.posix_rename) {
     return "the server claims .posix_rename, but it is unset now";
   }
@@ -68,7 +74,7 @@ orvel_connect_attempt::orvel_connect_attempt(orvel_client& client, const kiv_net
   cd_list_add_tail(&link_, &client.route.attempts);
   coroutine_ = kiv_co_create(context_.get(), [this, timeout_ms, &finished] {
     const int result = connect_co(timeout_ms);
-    msr_inject_conn_latency(client_.session.injection, "connect_co");
+    msr_inject_conn_latency(client_.session, "connect_co");
     result_ = kiv_context_is_canceled(context_.get()) ? -KIV_ERR_TIMEOUT : result;
     if (result_ != 0) conn_.reset();
     running_ = false;
@@ -98,7 +104,9 @@ int orvel_connect_attempt::connect_co(uint32_t timeout_ms) {
 
   kiv_co_file_ptr socket;
   if (const int error = open_socket(socket)) return error;
-  auto conn = std::make_unique<msr_conn>(kiv_ssl_socket(std::move(socket)), /*is_tls=*/true);
+  auto conn = std::make_unique<msr_conn>(
+      kiv_ssl_socket(with_injected_faults(client_.session.injection, std::move(socket))),
+      /*is_tls=*/true);
   if (const int error = start_tls(*conn->file)) return error;
   if (injects_fault("vuz handshake err")) return -KIV_ERR_NET;
   if (const int error = communicate_handshake(*conn)) {
@@ -171,7 +179,7 @@ int orvel_connect_attempt::communicate_handshake(msr_conn& conn) {
 }
 
 bool orvel_connect_attempt::injects_fault(const char* step) const {
-  if (!msr_want_inject_conn_fault(client_.session.injection)) return false;
+  if (!msr_want_inject_conn_fault(client_.session)) return false;
   kiv_co_log(KIV_LOG_ERROR, "injected connect_co(%s)", step);
   return true;
 }

@@ -63,7 +63,7 @@ void log_connection(const orvel_client& client, const msr_conn& conn, const orve
 }
 
 int orvel_use_connection(orvel_client& client, orvel_connect_attempt& winner) {
-  if (msr_want_inject_conn_fault(client.session.injection)) {
+  if (msr_want_inject_conn_fault(client.session)) {
     kill_all_connections(client);
     return -KIV_ERR_NET;
   }

@@ -7,21 +7,10 @@
 #include <cstdint>
 #include <functional>
 
-#include "libkiv_io/context.h"
+#include "liborvel_client/session/deadline.h"
 #include "platform/export.h"
 
 struct orvel_client;
-
-// Gives the waits of the running coroutine a deadline until the end of the scope.
-class scoped_deadline {
- public:
-  explicit scoped_deadline(uint32_t ms, const char* origin = __builtin_FUNCTION()) {
-    kiv_co_ctx_set_timeout_(ms, origin);
-  }
-
- private:
-  kiv_co_ctx_scope scope_;
-};
 
 TRELVIK_EXPORT bool is_ssl_error(int error);
 

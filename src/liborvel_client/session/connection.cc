@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr uint64_t kShortLifeMs = 1000;
+
 unsigned connections_made = 0;
 
 }  // namespace
@@ -26,6 +28,9 @@ void msr_conn_abort(msr_conn& conn) {
   if (conn.aborted) return;
   kiv_ctx_log(conn.ctx.get(), KIV_LOG_DEBUG, "msr_conn_abort");
   conn.aborted = true;
+  const bool was_fruitless = !conn.brought_answer &&
+                             get_elapsed_time(get_abs_time_fast_ms(), conn.bound_ms) < kShortLifeMs;
+  conn.session->nr_fruitless_conns = was_fruitless ? conn.session->nr_fruitless_conns + 1 : 0;
   cd_list_move_tail(&conn.link, &conn.session->conns_aborted);
   kiv_context_cancel(conn.ctx.get());
   kiv_co_waitqueue_wakeup_all(conn.session->conns_wq);
@@ -42,7 +47,7 @@ void msr_conn_fini(msr_conn* conn) {
   // Whatever mattered on this connection has been answered, or has failed already.
   (void)kiv_co_file_close(std::move(conn->file));
   msr_session& session = *conn->session;
-  msr_inject_conn_latency(session.injection, "msr_conn_fini");
+  msr_inject_conn_latency(session, "msr_conn_fini");
   cd_list_del(&conn->link);
   delete conn;
   --session.nr_conns;

@@ -4,6 +4,8 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
+#include <memory>
 
 #include "libkiv_io/context.h"
 #include "libkiv_io/file.h"
@@ -12,11 +14,15 @@
 #include "libkiv_io/waits.h"
 #include "platform/export.h"
 
+struct msr_ereq;
 struct msr_session;
+
+using msr_ereq_ref = std::shared_ptr<msr_ereq>;
 
 // Names a client, a session or a connection; all zero is "none".
 using msr_id = std::array<uint64_t, 2>;
 
+inline bool msr_id_is_zero(const msr_id& id) { return id == msr_id{}; }
 msr_id msr_random_id();
 
 struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
@@ -32,9 +38,24 @@ struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
   msr_session* session = nullptr;
   cd_list link;
   kiv_context_ref ctx;
+  uint64_t bound_ms = 0;
 
-  unsigned nr_ereqs = 0;       // The requests that use it.
-  kiv_co_waitqueue writer_wq;  // Where they wait for their turn.
+  kiv_co_waitqueue writer_wq;  // Where requests wait for their turn, or the writer for work.
+  unsigned nr_ereqs = 0;       // The requests of version 1 that use it.
+
+  // As a link of version 2 (link.h).
+  struct sent_frame {
+    msr_ereq_ref request;
+    uint32_t lseq;
+    bool is_nop;
+  };
+  std::deque<sent_frame> ereqs_sent;  // Not yet acknowledged.
+  uint32_t next_elseq = 0;
+  uint32_t next_ilseq = 0;
+  uint32_t acked_ilseq = 0;  // What the peer has been told of `next_ilseq`.
+  bool reader_blocked = false;
+  bool writer_blocked = false;
+  bool brought_answer = false;
 };
 
 // Takes a bound connection out of service. Its file stays open for the requests that still use it.

@@ -1,57 +1,125 @@
-// The message session: what a client shares across its connections to one gateway, whichever
-// protocol version they speak.
+// The message session: what a client shares across its connections to one gateway.
+//
+// Under version 1 that is little more than the set of connections. Under version 2 each side
+// numbers its messages through all links, so that a lost link loses nothing and repeats nothing.
+// Only a reset does: it fails all requests with -60 and begins the numbers anew.
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <string>
 
 #include "libkiv_io/list.h"
+#include "libkiv_io/timer.h"
 #include "libkiv_io/waits.h"
 #include "liborvel_client/session/connection.h"
 #include "liborvel_client/session/fault_injection.h"
+#include "liborvel_client/session/fifocond.h"
+#include "liborvel_client/session/seqwnd.h"
+#include "platform/export.h"
 
-// What the handshake announces for a session: its largest frame, and its window of requests.
-inline constexpr uint32_t kMsrMaxFrame = 0x400400;
-inline constexpr uint8_t kMsrIngressWindow = 128;
+struct msr_req;
 
-struct msr_session {
+// Only tests change these.
+struct msr_settings {
+  uint32_t frame_deadline_ms = 1'200'000;  // An idle link gets a heartbeat after a quarter of it.
+  uint32_t deadlock_wd_ms = 600'000;
+  uint32_t ereq_ttl_ms = 600'000;
+  uint32_t ack_delay_ms = 10;
+  uint32_t max_frame = 0x400400;  // Also the most that the unsent requests hold together.
+  uint32_t writer_batch_size = 1 << 20;
+  uint32_t nr_ereqs_unsent_limit = 16;
+  uint32_t nr_ireqs_submitted_limit = 256;
+};
+
+struct TRELVIK_EXPORT msr_session {
+  // In a coroutine. It must be aborted and finalised before it goes.
   msr_session();
 
   const unsigned did;         // The session's number in the log.
   const kiv_context_ref ctx;  // Above everything that runs for the session.
   std::string host;           // "host[:port]"
+  msr_settings settings;
   bool closing = false;
+  bool resetting = false;
+  uint32_t reset_gen = 0;  // The number of resets that have begun.
 
-  // The two parties; zero until the first connection.
+  // The two parties; zero until the first connection, and after a reset.
   msr_id session_id{};
   msr_id zeph_id{};
 
-  // Each bound connection is on one of the lists, and counted until it is finalised.
+  // Each bound connection is on one of the lists, and counted until it is finalised. Only version 1
+  // takes connections out of the first for a while.
   cd_list conns_idle;
   cd_list conns_active;
   cd_list conns_aborted;
   unsigned nr_conns = 0;
   unsigned nr_connecting = 0;  // Connections that are still being made.
   kiv_co_waitqueue conns_wq;   // Woken whenever any of the above changes.
+  // How many in a row have ended within a second, and brought no answer.
+  unsigned nr_fruitless_conns = 0;
+  kiv_timer deadlock_timer;
 
   cd_list v1_reqs;  // The requests of version 1 that are in no batch.
 
+  // The peer's messages.
+  msr_seqwnd iseqwnd;
+  std::multimap<uint64_t, msr_req*> reqs_by_iseq;  // Those not yet complete, and our replies.
+  unsigned nr_ireqs = 0;
+  unsigned nr_ireqs_submitted = 0;
+  kiv_co_mutex ireq_mutex;
+  kiv_co_fifocond ireq_cond{ireq_mutex};  // Signalled when the two counts fall.
+  kiv_co_sem ireq_sem{4};                 // The handlers that may run at once.
+
+  // Ours, by their numbers.
+  uint64_t next_eseq = 0;
+  uint8_t peer_iseqwnd = 0;
+  std::map<uint64_t, msr_ereq_ref> ereqs_unsent;   // For a link to take.
+  std::map<uint64_t, msr_ereq_ref> ereqs_by_eseq;  // A reply may still come, wanted or not.
+  kiv_co_mutex ereq_mutex;
+  kiv_co_fifocond ereq_cond{ereq_mutex};  // Signalled when there is room in the first.
+
+  // Is told of each response: the request's function, and the microseconds at the peer and
+  // elsewhere.
+  std::function<void(uint16_t fn_id, uint64_t peer_us, uint64_t rest_us)> account_latency_cb;
   uint64_t bytes_sent = 0;
   uint64_t bytes_received = 0;
   msr_injection injection;
+  kiv_co_ref inject_abort_co;
   void* tracer = nullptr;
 };
 
-// Ids that are already set cannot be changed.
-void msr_session_set_party_ids(msr_session& session, const msr_id& session_id,
-                               const msr_id& zeph_id);
+void msr_session_set_host(msr_session& session, const std::string& host);
+
+// Ids that are set change only through a reset.
+TRELVIK_EXPORT void msr_session_set_party_ids(msr_session& session, const msr_id& session_id,
+                                              const msr_id& zeph_id);
 
 // Makes `conn` an idle connection of the session, which owns it until msr_conn_fini.
-msr_conn& msr_session_bind_conn(msr_session& session, std::unique_ptr<msr_conn> conn);
+TRELVIK_EXPORT msr_conn& msr_session_bind_conn(msr_session& session,
+                                               std::unique_ptr<msr_conn> conn);
+
+// These look at the connections that are not aborted.
+bool msr_session_has_conns(const msr_session& session);
+msr_conn* msr_session_lookup_conn(const msr_session& session, const msr_id& conn_id);
+void msr_session_wake_writers(msr_session& session);
+TRELVIK_EXPORT void msr_session_abort_conns(msr_session& session);
+
+// Call when a reader or a writer gets stuck or free. Links that all wait for each other are
+// aborted.
+void msr_session_update_watchdog(msr_session& session);
+
+// Waits, cancellably, until no reset runs and there is a link. -19 if the session is closing.
+int msr_session_wait_reset(msr_session& session);
+
+// Ends all links, fails all requests and forgets the parties; or waits for the reset that does.
+// Does not wait for the peer. Not for the coroutines of a link or of a handler, which it waits for.
+TRELVIK_EXPORT void msr_session_reset(msr_session& session);
 
 // Ends the session for good: cancels its context and aborts its connections.
-void msr_session_abort(msr_session& session);
+TRELVIK_EXPORT void msr_session_abort(msr_session& session);
 
-// Waits until all connections of an aborted session are finalised.
-void msr_session_fini(msr_session& session);
+// Waits until nothing runs for an aborted session any more. Requests that are left fail with -10.
+TRELVIK_EXPORT void msr_session_fini(msr_session& session);

@@ -1,0 +1,28 @@
+// The ingress window: which of the peer's messages have arrived, so that none is handled twice.
+#pragma once
+
+#include <bitset>
+#include <cstdint>
+
+#include "libkiv_io/waits.h"
+#include "platform/export.h"
+
+inline constexpr uint8_t kMsrIngressWindow = 128;
+
+struct msr_seqwnd {
+  uint8_t size = kMsrIngressWindow;
+  uint64_t base = 0;                    // The lowest number that has not arrived.
+  std::bitset<kMsrIngressWindow> bits;  // Which of those from there on have.
+  kiv_co_waitqueue wq;
+};
+
+TRELVIK_EXPORT void msr_seqwnd_init(msr_seqwnd& window, uint8_t size);
+
+// Notes an arrival. -70: the number has arrived before; -33: it lies beyond the window.
+TRELVIK_EXPORT int msr_seqwnd_add(msr_seqwnd& window, uint64_t seq);
+
+// Waits, cancellably, until the number is no longer beyond the window; -70 if it is below it then.
+TRELVIK_EXPORT int msr_seqwnd_wait_seq(msr_seqwnd& window, uint64_t seq);
+
+// Nobody may be waiting.
+void msr_seqwnd_reset(msr_seqwnd& window);
