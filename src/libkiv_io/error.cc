@@ -33,6 +33,7 @@ constexpr ErrorInfo kErrors[] = {
     {NAMED(KIV_ERR_MOVED), "The storage has moved to another address"},
     {NAMED(KIV_ERR_IS_DIR), "Is a directory"},
     {NAMED(KIV_ERR_NOT_EMPTY), "The directory is not empty"},
+    {NAMED(KIV_ERR_HOLE), "The range holds no data"},
     {NAMED(KIV_ERR_INVALID), "Invalid argument"},
     {NAMED(KIV_ERR_INVALID_PARAMS), "Invalid request or data"},
     {NAMED(KIV_ERR_RESOURCE_LIMIT), "A resource limit was reached"},

@@ -33,6 +33,7 @@ enum kiv_err : int {
   KIV_ERR_MOVED = 23,
   KIV_ERR_IS_DIR = 25,
   KIV_ERR_NOT_EMPTY = 26,
+  KIV_ERR_HOLE = 27,  // A range that reads as zeros.
   KIV_ERR_INVALID = 29,
   KIV_ERR_INVALID_PARAMS = 30,
   KIV_ERR_RESOURCE_LIMIT = 33,

@@ -13,6 +13,7 @@
 #include "liborvel_client/connect/renewal.h"
 #include "liborvel_client/records/client_record.h"
 #include "liborvel_client/v1/protocol.h"
+#include "liborvel_client/v2/protocol.h"
 
 namespace {
 
@@ -26,13 +27,14 @@ uint32_t default_unconfirmed_queue_size() {
 void apply_forced_protocol(orvel_client& client) {
   const bool force_v1 = std::getenv("ORVEL_FORCE_PROTO_V1") != nullptr;
   const bool force_v2 = std::getenv("ORVEL_FORCE_PROTO_V2") != nullptr;
-  if (!force_v2) return;
-  orvel_client_set_allowed_protos(&client, kOrvelProtoV2);
-  if (force_v1) client.allowed_protos = 0;
+  if (force_v1) orvel_client_set_allowed_protos(&client, kOrvelProtoV1);
+  if (force_v2) orvel_client_set_allowed_protos(&client, kOrvelProtoV2);
+  if (force_v1 && force_v2) client.allowed_protos = 0;
 }
 
-std::unique_ptr<orvel_protocol> make_protocol(orvel_client& client, const orvel_srv_info&) {
-  return orvel_v1_make_protocol(client);
+std::unique_ptr<orvel_protocol> make_protocol(orvel_client& client, const orvel_srv_info& server) {
+  return server.caps.proto_v2 ? orvel_v2_make_protocol(client, server)
+                              : orvel_v1_make_protocol(client);
 }
 
 }  // namespace
@@ -59,6 +61,7 @@ int orvel_client_put(orvel_client* client) {
   if (!client || --client->references > 0) return 0;
   KIV_ASSERT(client->open_files == 0);
   msr_session_abort(client->session);
+  kiv_co_join(client->metrics.reporter);
   if (client->protocol) client->protocol->stop();
   msr_session_fini(client->session);
   client->credential = {};
@@ -77,7 +80,7 @@ void orvel_client_set_host(orvel_client* client, const std::string& host) {
     kiv_ctx_log(session.ctx.get(), KIV_LOG_INFO, "changing VUZ host to '%s'", host.c_str());
     KIV_ASSERT(kiv_co_mutex_is_locked(client->renewal.mutex));
   }
-  session.host = host;
+  msr_session_set_host(session, host);
 }
 
 void orvel_client_set_sni_host(orvel_client* client, const std::optional<std::string>& name) {
@@ -116,6 +119,18 @@ void orvel_client_set_unconfirmed_queue_size(orvel_client* client, uint64_t byte
 
 void orvel_client_set_tracer(orvel_client* client, void* tracer) {
   client->session.tracer = tracer;
+}
+
+void orvel_client_set_ereq_stat(orvel_client* client, const msr_stat* set) {
+  msr_session_set_ereq_stat(client->session, set);
+}
+
+void orvel_client_enable_fault_injection(orvel_client* client) {
+  client->session.injection.fault_rand = get_rng_for_fault_inj();
+}
+
+void orvel_client_enable_latency_injection(orvel_client* client) {
+  client->session.injection.lat_rand = get_rng_for_fault_inj();
 }
 
 const std::string& orvel_client_get_homedir_url(const orvel_client* client) {

@@ -27,9 +27,9 @@ struct orvel_proxy_auth {
   std::string password;
 };
 
-// Makes a client with one reference. It offers protocol version 1, unless the environment has
-// ORVEL_FORCE_PROTO_V2. With ORVEL_FORCE_PROTO_V1 as well no protocol is left, and every operation
-// fails as not supported.
+// Makes a client with one reference. It offers both protocol versions and leaves the choice to the
+// gateway, unless the environment has ORVEL_FORCE_PROTO_V1 or ORVEL_FORCE_PROTO_V2. With both no
+// protocol is left, and every operation fails as not supported.
 TRELVIK_EXPORT orvel_client* orvel_client_alloc();
 
 TRELVIK_EXPORT orvel_client* orvel_client_get(orvel_client* client);
@@ -61,8 +61,9 @@ TRELVIK_EXPORT void orvel_client_set_ident(orvel_client* client, const std::stri
 TRELVIK_EXPORT void orvel_client_set_http_proxy(orvel_client* client, const std::string& proxy,
                                                 const orvel_proxy_auth* auth);
 
-// Which protocol versions the handshake offers: kOrvelProtoV1, kOrvelProtoV2 or both. This library
-// speaks version 1 only: a gateway that grants version 2 is refused as not supported.
+// Which protocol versions the handshake offers: kOrvelProtoV1, kOrvelProtoV2 or both. The first
+// connection chooses one for the client's life. A gateway that speaks none of them is -38, and so
+// is every operation that the chosen version lacks.
 TRELVIK_EXPORT void orvel_client_set_allowed_protos(orvel_client* client, unsigned mask);
 
 // Marks the client as another gateway (which gives up and retries sooner) or a replication peer.
@@ -75,6 +76,12 @@ TRELVIK_EXPORT void orvel_client_set_unconfirmed_queue_size(orvel_client* client
 
 // Keeps a pointer of the caller with the client's session.
 TRELVIK_EXPORT void orvel_client_set_tracer(orvel_client* client, void* tracer);
+
+// For tests of a program: from now on the client's own code now and then breaks a connection or
+// loses its session, or stalls for up to a second. Nothing else turns these on, and nothing turns
+// them off.
+TRELVIK_EXPORT void orvel_client_enable_fault_injection(orvel_client* client);
+TRELVIK_EXPORT void orvel_client_enable_latency_injection(orvel_client* client);
 
 // Whether the client authenticates with a token.
 TRELVIK_EXPORT bool orvel_client_is_jwt(const orvel_client* client);

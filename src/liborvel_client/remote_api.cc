@@ -1,5 +1,6 @@
 #include "liborvel_client/remote_api.h"
 
+#include "libkiv_io/context.h"
 #include "libkiv_io/process.h"
 
 namespace {
@@ -11,6 +12,14 @@ kiv_process& process_of(const orvel_dirlist* list) { return process_of(list->cli
 // Calls `operation` in the process of its first argument.
 auto enter(auto operation, auto* object, const auto&... arguments) {
   return run_in(process_of(object), [&] { return operation(object, arguments...); });
+}
+
+int enter_under(kiv_context* context, auto operation, orvel_client* client,
+                const auto&... arguments) {
+  return run_in(process_of(client), [&] {
+    if (context) kiv_co_set_ctx(context);
+    return operation(client, arguments...);
+  });
 }
 
 }  // namespace
@@ -162,4 +171,73 @@ int remote_orvel_file_delete(orvel_client* client, const std::string& path) {
 
 int remote_orvel_get_space_usage(orvel_client* client, orvel_space_usage* usage) {
   return enter(orvel_get_space_usage, client, usage);
+}
+
+void remote_orvel_client_operation_begin(orvel_client* client, orvel_metric_op op) {
+  enter(orvel_client_operation_begin, client, op);
+}
+
+void remote_orvel_client_operation_succeeded(orvel_client* client) {
+  enter(orvel_client_operation_succeeded, client);
+}
+
+int remote_orvel_sysinfo(orvel_client* client, const std::string& text) {
+  return enter(orvel_sysinfo, client, text);
+}
+
+int remote_orvel_get_trust_secret(orvel_client* client, const std::string& account,
+                                  uint32_t trust_type, std::string* secret) {
+  return enter(orvel_get_trust_secret, client, account, trust_type, secret);
+}
+
+void remote_orvel_start_dir_migration(orvel_client* client) {
+  enter(orvel_start_dir_migration, client);
+}
+
+void remote_orvel_finish_dir_migration(orvel_client* client) {
+  enter(orvel_finish_dir_migration, client);
+}
+
+int remote_orvel_account_auth_set(kiv_context* context, orvel_client* client,
+                                  const std::string& account, uint32_t trust_type,
+                                  std::string_view auth_text, const void* digest,
+                                  size_t digest_size) {
+  return enter_under(context, orvel_account_auth_set, client, account, trust_type, auth_text,
+                     digest, digest_size);
+}
+
+int remote_orvel_account_pull_configure_dst(kiv_context* context, orvel_client* client,
+                                            const std::string& account,
+                                            const std::string& src_dc_uid,
+                                            const std::string& src_host,
+                                            const std::string& src_account, uint16_t flags) {
+  return enter_under(context, orvel_account_pull_configure_dst, client, account, src_dc_uid,
+                     src_host, src_account, flags);
+}
+
+int remote_orvel_account_pull_configure_dst_multisource(
+    kiv_context* context, orvel_client* client, const std::string& account,
+    const std::vector<orvel_pull_source_pair>& pairs,
+    const std::vector<orvel_pull_source_triple>& triples, uint16_t flags) {
+  return enter_under(context, orvel_account_pull_configure_dst_multisource, client, account, pairs,
+                     triples, flags);
+}
+
+int remote_orvel_account_get_immutability(kiv_context* context, orvel_client* client,
+                                          const std::string& account,
+                                          uint32_t* snapshot_lifetime_hr) {
+  return enter_under(context, orvel_account_get_immutability, client, account,
+                     snapshot_lifetime_hr);
+}
+
+int remote_orvel_account_set_immutability(kiv_context* context, orvel_client* client,
+                                          const std::string& account,
+                                          uint32_t snapshot_lifetime_hr) {
+  return enter_under(context, orvel_account_set_immutability, client, account,
+                     snapshot_lifetime_hr);
+}
+
+int remote_orvel_account_delete(kiv_context* context, orvel_client* client,
+                                const std::string& account) {
+  return enter_under(context, orvel_account_delete, client, account);
 }

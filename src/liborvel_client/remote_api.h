@@ -5,11 +5,15 @@
 #pragma once
 
 #include "liborvel_client/account.h"
+#include "liborvel_client/admin.h"
 #include "liborvel_client/auth.h"
 #include "liborvel_client/client.h"
 #include "liborvel_client/dirlist.h"
 #include "liborvel_client/file.h"
+#include "liborvel_client/report.h"
 #include "platform/export.h"
+
+struct kiv_context;
 
 TRELVIK_EXPORT orvel_client* remote_orvel_client_alloc(kiv_process* process);
 TRELVIK_EXPORT void remote_orvel_client_put(orvel_client* client);
@@ -76,3 +80,34 @@ TRELVIK_EXPORT int remote_orvel_file_punch_holes(orvel_file* file, int count,
 
 TRELVIK_EXPORT int remote_orvel_file_delete(orvel_client* client, const std::string& path);
 TRELVIK_EXPORT int remote_orvel_get_space_usage(orvel_client* client, orvel_space_usage* usage);
+
+TRELVIK_EXPORT void remote_orvel_client_operation_begin(orvel_client* client, orvel_metric_op op);
+TRELVIK_EXPORT void remote_orvel_client_operation_succeeded(orvel_client* client);
+TRELVIK_EXPORT int remote_orvel_sysinfo(orvel_client* client, const std::string& text);
+
+TRELVIK_EXPORT int remote_orvel_get_trust_secret(orvel_client* client, const std::string& account,
+                                                 uint32_t trust_type, std::string* secret);
+TRELVIK_EXPORT void remote_orvel_start_dir_migration(orvel_client* client);
+TRELVIK_EXPORT void remote_orvel_finish_dir_migration(orvel_client* client);
+
+// These run under `context`, with its deadline and cancellation, unless it is null.
+TRELVIK_EXPORT int remote_orvel_account_auth_set(kiv_context* context, orvel_client* client,
+                                                 const std::string& account, uint32_t trust_type,
+                                                 std::string_view auth_text, const void* digest,
+                                                 size_t digest_size);
+TRELVIK_EXPORT int remote_orvel_account_pull_configure_dst(
+    kiv_context* context, orvel_client* client, const std::string& account,
+    const std::string& src_dc_uid, const std::string& src_host, const std::string& src_account,
+    uint16_t flags);
+TRELVIK_EXPORT int remote_orvel_account_pull_configure_dst_multisource(
+    kiv_context* context, orvel_client* client, const std::string& account,
+    const std::vector<orvel_pull_source_pair>& pairs,
+    const std::vector<orvel_pull_source_triple>& triples, uint16_t flags);
+TRELVIK_EXPORT int remote_orvel_account_get_immutability(kiv_context* context, orvel_client* client,
+                                                         const std::string& account,
+                                                         uint32_t* snapshot_lifetime_hr);
+TRELVIK_EXPORT int remote_orvel_account_set_immutability(kiv_context* context, orvel_client* client,
+                                                         const std::string& account,
+                                                         uint32_t snapshot_lifetime_hr);
+TRELVIK_EXPORT int remote_orvel_account_delete(kiv_context* context, orvel_client* client,
+                                               const std::string& account);

@@ -112,7 +112,7 @@ int orvel_connect_attempt::connect_co(uint32_t timeout_ms) {
   if (const int error = communicate_handshake(*conn)) {
     return failed(KIV_LOG_ERROR, "failed to do communicate_handshake", error);
   }
-  client_.route.connect_time_us = get_elapsed_time(get_abs_time_fast_us(), started_us);
+  client_.metrics.connect_time_us = get_elapsed_time(get_abs_time_fast_us(), started_us);
   conn_ = std::move(conn);
   return 0;
 }

@@ -56,15 +56,13 @@ void kiv_rlimit_group::update_rates() {
   }
 }
 
-void kiv_rlimit_group::try_to_reclaim() {
+void kiv_rlimit_group::try_to_reclaim(bool is_stuck) {
   if (mh_empty(users_)) return;
   kiv_rlimit_user& largest = kiv_rlimit_user::of(mh_top(users_));
   if (largest.bytes_ == 0 || largest.killed_) return;
   update_rates();
   const bool filling_faster = usage_ >= reclaim_level() && accounted_rate_ > reclaim_rate_;
-  if (filling_faster || (usage_ >= limit_ && accounted_rate_ >= 2 * reclaim_rate_)) {
-    largest.suggest_reclaim();
-  }
+  if (filling_faster || is_stuck) largest.suggest_reclaim();
 }
 
 kiv_sys_result kiv_rlimit_group::wait_for_room(uint64_t bytes) {
@@ -72,13 +70,13 @@ kiv_sys_result kiv_rlimit_group::wait_for_room(uint64_t bytes) {
     return result;
   const std::lock_guard turn(turn_, std::adopt_lock);
   while (usage_ + bytes > limit_) {
-    try_to_reclaim();
+    try_to_reclaim(/*is_stuck=*/true);
     if (const kiv_sys_result result = kiv_co_io_wait_cancelable_wq(space_); result.failed())
       return result;
   }
   const uint32_t pause_ms = throttle_pause_ms(bytes);
   if (!is_throttling()) return KIV_OK;
-  try_to_reclaim();
+  try_to_reclaim(/*is_stuck=*/false);
   (void)kiv_co_io_wait_cancelable(pause_ms);
   return kiv_co_ctx_state();
 }
@@ -132,6 +130,8 @@ void kiv_rlimit_user::reclaim_done() {
   KIV_ASSERT(is_reclaiming());
   mh_insert(group_.users_, node_);
   reclaim_.reset();
+  // What the user has taken meanwhile may have to be asked for too.
+  kiv_co_waitqueue_wakeup_all(group_.space_);
 }
 
 void kiv_rlimit_user::kill() {

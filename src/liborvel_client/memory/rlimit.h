@@ -18,6 +18,7 @@ class TRELVIK_EXPORT kiv_rlimit_group {
   explicit kiv_rlimit_group(uint64_t limit);
 
   void set_limit(uint64_t limit);
+  uint64_t limit() const { return limit_; }
   uint64_t usage() const { return usage_; }
 
   // How long a user that wants `bytes` more is held back now: at most 10 seconds.
@@ -31,7 +32,8 @@ class TRELVIK_EXPORT kiv_rlimit_group {
   bool is_throttling() const;
   void update_rates();
   // Asks the largest user to reclaim, if the others fill memory faster than reclaims free it.
-  void try_to_reclaim();
+  // `is_stuck`: somebody cannot go on before memory comes free.
+  void try_to_reclaim(bool is_stuck);
   kiv_sys_result wait_for_room(uint64_t bytes);
 
   uint64_t limit_;

@@ -15,6 +15,7 @@
 #include "liborvel_client/client.h"
 #include "liborvel_client/identity/secret_text.h"
 #include "liborvel_client/identity/subject.h"
+#include "liborvel_client/records/metrics.h"
 #include "liborvel_client/records/protocol.h"
 #include "liborvel_client/session/session.h"
 #include "liborvel_client/utils.h"
@@ -54,7 +55,6 @@ struct orvel_route {
   kiv_netaddr address;  // Of the gateway or the proxy; empty until an attempt has succeeded.
   kiv_co_mutex mutex;   // Held while the address is being found.
   cd_list attempts;     // Of orvel_connect_attempt.
-  uint64_t connect_time_us = 0;
 
   // The present run of failed attempts at the known address.
   struct outage_times {
@@ -74,7 +74,7 @@ struct orvel_client : poisoned_when_freed {
   bool use_sni = true;
   std::optional<std::string> sni_host;
   std::optional<orvel_proxy> proxy;
-  unsigned allowed_protos = kOrvelProtoV1;
+  unsigned allowed_protos = kOrvelProtoV1 | kOrvelProtoV2;
   bool ask_for_v2 = false;
   bool zeph_peer = false;
   bool rp_peer = false;
@@ -96,6 +96,7 @@ struct orvel_client : poisoned_when_freed {
   std::unique_ptr<orvel_protocol> (*make_protocol)(orvel_client&, const orvel_srv_info&) = nullptr;
 
   unsigned open_files = 0;
+  orvel_metrics metrics;
 };
 
 // Whether host, credential and identity are set.

@@ -23,6 +23,8 @@ void account_latency(const msr_ereq& req, const msr_reply_prefix& peer) {
               ".icomplete = %ju, .complete = %ju}",
               submit, send, peer.fetch, peer.submit, peer.dispatch, peer.complete, complete);
   msr_session& session = req.session;
+  msr_stat_observe(msr_ereq_stat_get(session, req.fn_id),
+                   {submit, send, peer.fetch, peer.submit, peer.dispatch, peer.complete, complete});
   if (session.account_latency_cb) {
     const uint64_t at_peer = peer.submit + peer.dispatch + peer.complete;
     session.account_latency_cb(req.fn_id, at_peer, get_elapsed_time(now, req.t_alloc + at_peer));
@@ -251,6 +253,9 @@ void msr_ireq_complete(msr_ireq& req, int result) {
   if (is_of_present_session(req)) send_reply(req, prefix);
   kiv_co_log(KIV_LOG_DEBUG, "lat = {.fetch = %ju, .submit = %ju, .dispatch = %ju, .complete = %ju}",
              prefix.fetch, prefix.submit, prefix.dispatch, prefix.complete);
+  if (!req.svc)
+    msr_stat_observe(msr_ireq_stat_get(req.session, req.fn_id),
+                     {prefix.fetch, prefix.submit, prefix.dispatch, prefix.complete});
   msr_ireq_complete_empty(req);
 }
 
@@ -259,6 +264,7 @@ void msr_ireq_complete_empty(msr_ireq& req) {
   msr_session& session = req.session;
   req.complete = true;
   msr_req_clear_iseq(req);
+  if (!req.svc) msr_ireq_stat_update(session, req.fn_id, -req.err);
   const std::lock_guard lock(session.ireq_mutex);
   if (req.counted) --session.nr_ireqs_submitted;
   --session.nr_ireqs;

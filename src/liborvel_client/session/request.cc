@@ -15,6 +15,7 @@ void complete(msr_ereq& req) {
   KIV_ASSERT(!req.complete);
   req.complete = true;
   req.args = {};
+  if (!req.svc) msr_ereq_stat_update(req.session, req.fn_id, -req.err);
   kiv_context_cancel(req.waiting_for_room.get());
   kiv_co_event_signal(req.completed);
 }

@@ -68,7 +68,10 @@ msr_session::msr_session()
   init_timer(kiv_current_process(), deadlock_timer, [this] { msr_session_deadlock_wd(*this); });
 }
 
-void msr_session_set_host(msr_session& session, const std::string& host) { session.host = host; }
+void msr_session_set_host(msr_session& session, const std::string& host) {
+  msr_stat_reset(session);
+  session.host = host;
+}
 
 void msr_session_set_party_ids(msr_session& session, const msr_id& session_id,
                                const msr_id& zeph_id) {
@@ -168,5 +171,6 @@ void msr_session_fini(msr_session& session) {
   kiv_co_join(session.inject_abort_co);
   while (session.resetting || session.nr_connecting > 0) kiv_co_waitqueue_wait(session.conns_wq);
   drain(session, -KIV_ERR_NET_ABORT, "msr_session_fini");
+  msr_session_set_ereq_stat(session, nullptr);
   KIV_ASSERT(session.nr_conns == 0 && cd_list_empty(&session.v1_reqs));
 }

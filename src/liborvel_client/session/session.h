@@ -18,6 +18,7 @@
 #include "liborvel_client/session/fault_injection.h"
 #include "liborvel_client/session/fifocond.h"
 #include "liborvel_client/session/seqwnd.h"
+#include "liborvel_client/session/stat.h"
 #include "platform/export.h"
 
 struct msr_req;
@@ -84,8 +85,12 @@ struct TRELVIK_EXPORT msr_session {
   // Is told of each response: the request's function, and the microseconds at the peer and
   // elsewhere.
   std::function<void(uint16_t fn_id, uint64_t peer_us, uint64_t rest_us)> account_latency_cb;
-  uint64_t bytes_sent = 0;
+  const char* (*fn_name)(uint16_t fn_id) = nullptr;  // For the two sets of statistics.
+  std::unique_ptr<msr_stat> stat;
+  std::unique_ptr<msr_stat> istat;  // A client, which serves no requests, has none.
+  uint64_t bytes_sent = 0;          // These two until the statistics take them.
   uint64_t bytes_received = 0;
+
   msr_injection injection;
   kiv_co_ref inject_abort_co;
   void* tracer = nullptr;
