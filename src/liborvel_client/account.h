@@ -17,7 +17,7 @@ struct orvel_space_usage {
   uint64_t data_current = 0;
 };
 
-// The file must not be open.
+// The file must not be open. Under version 2 one that is missing counts as deleted.
 TRELVIK_EXPORT int orvel_file_delete(orvel_client* client, const std::string& path);
 
 // Replaces a file at `new_path`; on a gateway that cannot do that in one step, by deleting it
@@ -28,7 +28,8 @@ TRELVIK_EXPORT int orvel_file_rename(orvel_client* client, const std::string& ol
 TRELVIK_EXPORT int orvel_file_get_info_path(orvel_client* client, const std::string& path,
                                             orvel_file_info* info);
 
-// The gateway's own description of a file; -38 if it gives none.
+// The gateway's own description of a file; -38 if it gives none. Under version 2 this and
+// orvel_get_space_usage_in_dir take the gateway's own path, which begins with the account's name.
 TRELVIK_EXPORT int orvel_file_get_state(orvel_client* client, const std::string& path,
                                         std::string* state);
 

@@ -139,3 +139,5 @@ const std::string& orvel_client_get_homedir_url(const orvel_client* client) {
 }
 
 int orvel_client_wait_connected(orvel_client* client) { return orvel_srv_caps_wait_avail(*client); }
+
+bool orvel_gateway_lacks_v2(const orvel_client* client) { return client->route.lacks_v2; }

@@ -92,5 +92,9 @@ TRELVIK_EXPORT bool orvel_client_is_web(const orvel_client* client);
 // The account's URL, "orvel://host/account". The client must be set up.
 TRELVIK_EXPORT const std::string& orvel_client_get_homedir_url(const orvel_client* client);
 
+// Whether the last handshake failed because the client insists on version 2 and the gateway does
+// not speak it, which tells that -38 from all others. Callable from any thread.
+TRELVIK_EXPORT bool orvel_gateway_lacks_v2(const orvel_client* client);
+
 // Returns once the gateway has been reached at least once.
 TRELVIK_EXPORT int orvel_client_wait_connected(orvel_client* client);

@@ -6,7 +6,8 @@
 //   orvel_dirlist_release(&list);
 //
 // Every start and step returns a positive number when the record holds an entry, 0 at the end, or a
-// failure. A directory that does not exist is empty.
+// failure. A listing of more than 256 MiB is -2. Under version 2 a step may fetch a page, and so
+// fail.
 #pragma once
 
 #include <cstdint>
@@ -40,6 +41,7 @@ struct orvel_dirlist {
 };
 
 // Lists `path`, as fits the kind of account (paths.h). -30 if it does not begin with '/'.
+// A directory that does not exist is empty; for the starts below, version 2 says -8.
 TRELVIK_EXPORT int orvel_dirlist_start(orvel_client* client, const std::string& path,
                                        uint32_t flags, orvel_dirlist* list);
 

@@ -1,5 +1,6 @@
-// Open files. A file grows only at its end, and is held under a lock of the gateway, which the
-// client keeps alive. Broken connections are replaced unnoticed, until the caller's deadline.
+// Open files. A file grows only at its end, and has one writer at a time. Broken connections and
+// lost sessions are replaced unnoticed, until the caller's deadline. That ends a call with -13,
+// with the failure that it kept meeting, or under version 2 with -60 if a request was on its way.
 #pragma once
 
 #include <sys/uio.h>
@@ -18,7 +19,7 @@ struct orvel_file;
 // The mode of orvel_file_open: one of the first two, and any of the others.
 inline constexpr int kOrvelOpenRead = 0;
 inline constexpr int kOrvelOpenWrite = 1;
-inline constexpr int kOrvelOpenReplaceLocks = 0x100;
+inline constexpr int kOrvelOpenReplaceLocks = 0x100;  // Under version 2 -38 for a writer.
 inline constexpr int kOrvelOpenTruncate = 0x200;
 inline constexpr int kOrvelOpenCreate = 0x400;
 inline constexpr int kOrvelOpenOptionalFeature = 0x1000;  // Dropped if the gateway refuses it.
@@ -59,31 +60,35 @@ TRELVIK_EXPORT int orvel_file_close(orvel_file* file);
 TRELVIK_EXPORT int orvel_file_append(orvel_file* file, const iovec* pieces, int count);
 
 // Returns 0 once everything appended is on the service's disk. With kOrvelSyncSnapshot a snapshot
-// is taken then, unless the gateway keeps none; its failure is returned, but does not stay.
+// is taken then, unless the gateway keeps none; its failure stays only under version 2.
 TRELVIK_EXPORT int orvel_file_sync(orvel_file* file, uint32_t flags);
 
-// Cuts the file to length zero.
+// Cuts the file to length zero. Under version 2 only an open can do that: -38.
 TRELVIK_EXPORT int orvel_file_trunc(orvel_file* file);
 
 // Where the next append lands.
 TRELVIK_EXPORT uint64_t orvel_file_get_append_offset(const orvel_file* file);
 
 // Returns the number of bytes read, fewer than `size` only at the end of the file. Sees all that
-// was appended through this handle, synced or not. Any number of reads may run at once.
+// was appended through this handle, synced or not. Any number of reads may run at once. Under
+// version 2, -22 says that a writer has changed what a read handle has seen.
 TRELVIK_EXPORT int orvel_file_pread(orvel_file* file, uint64_t offset, int size, void* buffer);
 
-// Frees the space of the ranges, which then read as zeros; the length stays. -30: a range ends
-// beyond the file; -38: it lies in the last 320 MiB, and the gateway cannot punch there. Syncs
-// first if a range is not confirmed yet. Must not overlap another punch or a change of the lock
-// level.
+// Frees the space of the ranges, which then read as zeros; the length stays. Syncs first if a
+// range is not confirmed yet. Must not overlap another punch or a change of the lock level. -30: a
+// range wraps or, under version 1, ends beyond the file; -38: it lies in the last 320 MiB, and a
+// gateway of version 1 cannot punch there.
 TRELVIK_EXPORT int orvel_file_punch_holes(orvel_file* file, int count,
                                           const orvel_punch_range* ranges);
 
 // A read handle has level kOrvelLockRead only, a write handle the other two; all else is -30. A
 // raise that fails is dropped; a lowering that fails is made up for in the background.
+//
+// Version 2 has no levels: the exclusive one tells readers that the file changes (-22 if it is not
+// known whether they were told), and the other two do nothing.
 TRELVIK_EXPORT int orvel_file_change_lock_level(orvel_file* file, int level);
 
-// What the gateway has confirmed: appended bytes count once they are acknowledged. Only a proxy
+// What the gateway has confirmed: appended bytes count once they are on its disk. Only a proxy
 // handle (proxy_file.h) asks the gateway and can fail.
 TRELVIK_EXPORT int orvel_file_get_info(orvel_file* file, orvel_file_info* info);
 TRELVIK_EXPORT int orvel_file_get_size(orvel_file* file, uint64_t* size);
@@ -91,7 +96,8 @@ TRELVIK_EXPORT int orvel_file_get_size(orvel_file* file, uint64_t* size);
 // -38 if the gateway keeps no snapshots.
 TRELVIK_EXPORT int orvel_file_get_snapshots(orvel_file* file, orvel_snapshots* snapshots);
 
-// Protocol version 1 has no such journal: -38.
+// Replaces the content of `journal` by the gateway's record of holes from `position` on. Version 1
+// has none: -38.
 TRELVIK_EXPORT int orvel_file_read_punch_holes_jrnl(orvel_file* file, uint64_t position,
                                                     bufqueue* journal);
 

@@ -5,6 +5,6 @@
 
 #include "platform/export.h"
 
-// Sets the budget (at first 1280 MiB) and returns it. An append that needs more than all of it
-// raises it. Called on the event loop.
+// Sets the budget (at first 1280 MiB) and returns it. Each protocol version has one of that
+// size. An append that needs more than all of it still gets through. Called on the event loop.
 TRELVIK_EXPORT uint64_t orvel_set_global_mem_limit(uint64_t bytes);

@@ -2,7 +2,8 @@
 //
 // Their owner drives the lock: it is neither renewed nor given back by the library. They keep no
 // copy of what they sent, so a broken connection fails them. The functions of file.h apply, but for
-// orvel_file_change_lock_level.
+// orvel_file_change_lock_level. Only protocol version 1 has them: under version 2 the opens are
+// -38.
 #pragma once
 
 #include <cstdint>

@@ -6,20 +6,8 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class Account : public StorageTest {
- protected:
-  void StartWithFiles(const std::string& gateway = "", const char* common_name = "1#alice") {
-    Start(kiv_format(R"({"gateway": {%s}, "accounts": {"alice": {"common_name": "%s",
-                         "files": {"1/a": "A", "1/b": "BB", "2/c": "CCC"}}}})",
-                     gateway.c_str(), common_name));
-  }
-  int Delete(const std::string& path) {
-    return In([&] { return orvel_file_delete(client_, path); });
-  }
-  int Rename(const std::string& from, const std::string& to) {
-    return In([&] { return orvel_file_rename(client_, from, to); });
-  }
-};
+using Account = StorageTest;
+IN_BOTH_VERSIONS(AccountInBoth, StorageTest);
 
 TEST_F(Account, ListsTheSameOnEveryKindOfGateway) {
   const struct {
@@ -50,13 +38,15 @@ TEST_F(Account, ListsTheSameOnEveryKindOfGateway) {
   }
 }
 
-TEST_F(Account, AWebClientSeesAccountsTheirDirectoriesAndTheirFiles) {
+TEST_P(AccountInBoth, AWebClientSeesAccountsTheirDirectoriesAndTheirFiles) {
   StartWithFiles();
   NewClient({.certificate = R"({"common_name": "Web access client"})"});
   EXPECT_THAT(List("/"), testing::Contains("1#alice"));
   EXPECT_THAT(List("/1#alice"), ElementsAre("1", "2"));
   EXPECT_THAT(List("/1#alice/1"), ElementsAre("a", "b"));
-  EXPECT_THAT(List("/1#alice/1/a"), ElementsAre(Failure(-KIV_ERR_INVALID)));
+  EXPECT_THAT(
+      List("/1#alice/1/a"),
+      ElementsAre(Failure(version_ == kOrvelProtoV1 ? -KIV_ERR_INVALID : -KIV_ERR_INVALID_PARAMS)));
 
   orvel_file* file = nullptr;
   ASSERT_EQ(In([&] { return orvel_pull_source_file_open(client_, &file, "1#alice", "/2/c"); }), 0);
@@ -74,11 +64,24 @@ TEST_F(Account, ADamagedListingIsAnErrorAndABrokenOneIsFetchedAgain) {
   EXPECT_THAT(List("1"), ElementsAre(Failure(-KIV_ERR_INVALID_PARAMS)));
 }
 
-TEST_F(Account, TellsItsSpaceAndAboutItsFiles) {
+TEST_P(AccountInBoth, AListingThatNeverEndsIsAnError) {
+  Start(R"({"faults": [{"request": "dirlist", "endless": true}]})");
+  const int result = In([&] {
+    orvel_dirlist list;
+    int more = orvel_dirlist_start(client_, "/1", 0, &list);
+    while (more > 0) more = orvel_dirlist_next(&list);
+    return more;
+  });
+  EXPECT_EQ(result, -KIV_ERR_PROTOCOL);
+  EXPECT_THAT(ClientLog(), testing::HasSubstr("the listing is too long"));
+}
+
+TEST_P(AccountInBoth, TellsItsSpaceAndAboutItsFiles) {
   StartWithFiles();
   orvel_space_usage usage;
   ASSERT_EQ(remote_orvel_get_space_usage(client_, &usage), 0);
   EXPECT_EQ(usage.data_hard_limit, 2048 * kMiB);
+  EXPECT_EQ(usage.data_soft_limit, 1024 * kMiB);
   EXPECT_EQ(usage.data_current, 6);
 
   orvel_file_info info;
@@ -86,7 +89,9 @@ TEST_F(Account, TellsItsSpaceAndAboutItsFiles) {
   EXPECT_EQ(info.size, 2);
   EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/1/x", &info); }),
             -KIV_ERR_NOT_FOUND);
-  service_->SetFaults(R"([{"request": "stat", "answer": {"type": 3, "mtime_us": 5}}])");
+  service_->SetFaults(version_ == kOrvelProtoV1
+                          ? R"([{"request": "stat", "answer": {"type": 3, "mtime_us": 5}}])"
+                          : R"([{"request": "stat", "answer": {"flags": 8, "mtime_ns": 5000}}])");
   EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/1/b", &info); }), 0);
   EXPECT_TRUE(info.deleted && info.type == orvel_file_type::kRegular && info.mtime_ns == 5000);
 

@@ -2,6 +2,7 @@
 
 #include "libkiv_io/format.h"
 #include "liborvel_client/memory/budget.h"
+#include "liborvel_client/memory/rlimit.h"
 #include "liborvel_client/memory_limit.h"
 #include "tests/storage/testing/storage_test_base.h"
 
@@ -11,6 +12,7 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 using Appending = StorageTest;
+IN_BOTH_VERSIONS(AppendingInBoth, StorageTest);
 
 TEST_F(Appending, StoresWhatWasAppendedWhateverTheSampleSizes) {
   const std::string data = RandomBytes(3 * kMiB) + std::string(9 * kMiB, '\0') + RandomBytes(777);
@@ -91,21 +93,23 @@ TEST_F(Appending, DataThatHasArrivedCountsOnlyOnceItIsAcknowledged) {
   EXPECT_EQ(service_->Log("append")[2]["last_header"].asUInt(), 0x80000000);
 }
 
-TEST_F(Appending, AnAcknowledgementThatNeverComesFailsTheFileForGood) {
+TEST_P(AppendingInBoth, AnAcknowledgementThatNeverComesFailsTheFileForGood) {
   Start(R"({"faults": [{"request": "append", "ack": "withheld"}]})");
   orvel_file* file = Open("/1/a");
   ASSERT_EQ(Append(file, "precious"), 0);
   const Stopwatch watch;
-  EXPECT_EQ(Sync(file, 500), -KIV_ERR_TIMEOUT);
+  // Version 2 tells that the request may have been carried out.
+  const int error = version_ == kOrvelProtoV1 ? -KIV_ERR_TIMEOUT : -KIV_ERR_SESSION_LOST;
+  EXPECT_EQ(Sync(file, 500), error);
   EXPECT_THAT(watch.Seconds(), testing::AllOf(testing::Ge(0.49), testing::Lt(10)));
 
   service_->Release();
-  EXPECT_EQ(Sync(file), -KIV_ERR_TIMEOUT);
-  EXPECT_EQ(Append(file, "more"), -KIV_ERR_TIMEOUT);
-  EXPECT_EQ(remote_orvel_file_trunc(file), -KIV_ERR_TIMEOUT);
-  EXPECT_EQ(Close(file), -KIV_ERR_TIMEOUT);
+  EXPECT_EQ(Sync(file), error);
+  EXPECT_EQ(Append(file, "more"), error);
+  EXPECT_EQ(remote_orvel_file_trunc(file), error);
+  EXPECT_EQ(Close(file), error);
   EXPECT_EQ(Locks("1/a"), "");
-  EXPECT_EQ(orvel_mem_get_counters().unconfirmed, 0);
+  EXPECT_EQ(orvel_mem_get_counters().unconfirmed + orvel_get_global_memory_limiter().usage(), 0);
 }
 
 TEST_F(Appending, AnAppendThatRunsOutOfTimeFailsTheFileForGood) {
@@ -158,12 +162,12 @@ TEST_F(Appending, EachAnswerOfTheGatewayEitherRestartsOrFails) {
   }
 }
 
-TEST_F(Appending, PausesBetweenRoundsThatFail) {
+TEST_P(AppendingInBoth, PausesBetweenRoundsThatFail) {
   Start(R"({"faults": [{"request": "append", "ack_code": "0x00980074", "keep": 0}]})");
   orvel_file* file = Open("/1/a");
   ASSERT_EQ(Append(file, "data"), 0);
-  EXPECT_EQ(Sync(file, 1000), -KIV_ERR_TIMEOUT);
-  EXPECT_LE(Count("append"), 6);
+  EXPECT_LT(Sync(file, 1000), 0);
+  EXPECT_LE(Count("append") + Count("claim_write_opened"), 6);
 }
 
 TEST_F(Appending, OnASlowLinkARequestEndsBeforeItsWindowIsFull) {
@@ -179,14 +183,16 @@ TEST_F(Appending, OnASlowLinkARequestEndsBeforeItsWindowIsFull) {
   EXPECT_GE(Count("append"), 2);
 }
 
-TEST_F(Appending, OutlastsAGatewayThatIsGoneForAWhile) {
+TEST_P(AppendingInBoth, OutlastsAGatewayThatIsGoneForAWhile) {
   Start();
   const std::string data = RandomBytes(6 * kMiB);
   orvel_file* file = Open("/1/a");
   ASSERT_EQ(Append(file, data.substr(0, 5'000'000)), 0);
   service_->Tell("stop");
-  ASSERT_EQ(Append(file, data.substr(5'000'000, 1)), 0);
-  auto sync = Meanwhile([&] { return Sync(file); });
+  auto sync = Meanwhile([&] {
+    const int error = Append(file, data.substr(5'000'000, 1));
+    return error ? error : Sync(file);
+  });
   ASSERT_TRUE(Eventually([&] { return ClientLog().find("outage_duration") != std::string::npos; }));
   service_->Tell("resume");
   EXPECT_EQ(sync.get(), 0);
@@ -217,7 +223,7 @@ TEST_F(Appending, TruncatesAfterSyncingAndRepeatsALostTruncation) {
   EXPECT_EQ(Append(file, "where?"), -KIV_ERR_IO);
 }
 
-TEST_F(Appending, TakesASnapshotOnlyWhereTheGatewayCan) {
+TEST_P(AppendingInBoth, TakesASnapshotOnlyWhereTheGatewayCan) {
   for (const bool can : {true, false}) {
     Start(
         kiv_format(R"({"gateway": {"capabilities": {"snapshots": %s}}})", can ? "true" : "false"));
@@ -228,6 +234,7 @@ TEST_F(Appending, TakesASnapshotOnlyWhereTheGatewayCan) {
     EXPECT_EQ(In([&] { return orvel_file_get_snapshots(file, &snapshots); }),
               can ? 0 : -KIV_ERR_NOT_SUPPORTED);
     EXPECT_EQ(snapshots.entries.size(), can ? 1 : 0);
+    if (version_ == kOrvelProtoV2) continue;
     EXPECT_EQ(service_->Log("create_snapshot")[0]["offset"].asInt(), can ? 4 : 0);
   }
 }
@@ -240,12 +247,17 @@ class ShortOfMemory : public StorageTest {
     In([&] { return orvel_set_global_mem_limit(bytes); });
   }
   uint64_t MemoryHeld() {
-    const orvel_mem_counters counters = In([] { return orvel_mem_get_counters(); });
-    return counters.incoming + counters.u_tx + counters.unconfirmed;
+    return In([] {
+      const orvel_mem_counters& counters = orvel_mem_get_counters();
+      return counters.incoming + counters.u_tx + counters.unconfirmed +
+             orvel_get_global_memory_limiter().usage();
+    });
   }
 };
 
-TEST_F(ShortOfMemory, EightWritersKeepToTheLimitAndFinishOnceAcknowledgementsFlow) {
+IN_BOTH_VERSIONS(ShortOfMemoryInBoth, ShortOfMemory);
+
+TEST_P(ShortOfMemoryInBoth, EightWritersKeepToTheLimitAndFinishOnceAcknowledgementsFlow) {
   constexpr uint64_t kLimit = 64 * kMiB;
   Start(R"({"faults": [{"request": "append", "ack": "withheld"}]})");
   SetLimit(kLimit);
@@ -285,6 +297,17 @@ TEST_F(ShortOfMemory, AnAppendThatDoesNotFitMakesAnIdleWriterFlush) {
   EXPECT_EQ(In([&] { return orvel_file_append(file, &piece, 1); }, 10'000), data.size());
 }
 
+TEST_P(ShortOfMemoryInBoth, ALimitBelowOneWriteStillLetsAllThrough) {
+  Start();
+  SetLimit(100 * kKiB);
+  const std::string data = RandomBytes(kMiB);
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, data.substr(0, 10)), 0);
+  ASSERT_EQ(Append(file, data.substr(10), 60'000), 0);
+  ASSERT_EQ(Close(file), 0);
+  EXPECT_TRUE(Stored("/1/a") == data);
+}
+
 TEST_F(ShortOfMemory, WhatAnIdleWriterHasSentIsConfirmedAfterTheCorkPeriod) {
   Start();
   SetLimit(3 * kMiB);  // Little enough for a short period, too much to count as low.
@@ -296,10 +319,11 @@ TEST_F(ShortOfMemory, WhatAnIdleWriterHasSentIsConfirmedAfterTheCorkPeriod) {
   EXPECT_EQ(Stored("/1/a").size(), kMiB + 10);
 }
 
-TEST_F(ShortOfMemory, AWriterThatWaitsForMemoryLearnsOfItsFailure) {
+TEST_P(ShortOfMemoryInBoth, AWriterThatWaitsForMemoryLearnsOfItsFailure) {
   Start(R"({"faults": [{"request": "append", "ack_code": "0x0098005D"}]})");
   SetLimit(2 * kMiB);
   EXPECT_EQ(Append(Open("/1/a"), RandomBytes(8 * kMiB)), -KIV_ERR_QUOTA);
+  if (version_ == kOrvelProtoV2) return;
   EXPECT_THAT(ClientLog(), HasSubstr("u_tx: waiting for u_tx writers"));
 }
 

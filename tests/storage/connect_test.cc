@@ -40,7 +40,9 @@ class Connecting : public StorageTest {
   Renewer renewer_;
 };
 
-TEST_F(Connecting, WaitsForTheFirstOperationAndThenIntroducesTheClient) {
+IN_BOTH_VERSIONS(ConnectingInBoth, Connecting);
+
+TEST_P(ConnectingInBoth, WaitsForTheFirstOperationAndThenIntroducesTheClient) {
   Start(R"({"storage": [{"name": "localhost"}]})");
   EXPECT_EQ(Count("connections"), 0);
   ASSERT_EQ(Connect(), 0);
@@ -111,7 +113,7 @@ TEST_F(Connecting, ADeadGatewayIsTriedUntilTheDeadlineAndThenToldAsThat) {
   EXPECT_EQ(Connect(1000), -KIV_ERR_NET);
 }
 
-TEST_F(Connecting, TheRenewCallbackCanLeadToAnotherHost) {
+TEST_P(ConnectingInBoth, TheRenewCallbackCanLeadToAnotherHost) {
   Start(R"({"storage": [{"state": "dead"}, {}]})");
   const Json::Value& hosts = service_->Description()["storage"];
   NewClient({.host = hosts[0]["host_port"].asString()});
@@ -124,7 +126,7 @@ TEST_F(Connecting, TheRenewCallbackCanLeadToAnotherHost) {
   EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_NET));
 }
 
-TEST_F(Connecting, ARenewalInTheMidstOfTheWorkForgetsTheOldAddress) {
+TEST_P(ConnectingInBoth, ARenewalInTheMidstOfTheWorkForgetsTheOldAddress) {
   Start(R"({"storage": [{}, {}]})");
   const std::string other = service_->Description()["storage"][1]["host_port"].asString();
   renewer_.cure = [&](orvel_client* client) {
@@ -156,7 +158,7 @@ TEST_F(Connecting, AfterALongOutageTheAddressIsGivenUpAndTheCallbackAsked) {
   EXPECT_THAT(renewer_.reasons, testing::Contains(KIV_ERR_NET));
 }
 
-TEST_F(Connecting, ARefusedCertificateIsToldAsWhatItIs) {
+TEST_P(ConnectingInBoth, ARefusedCertificateIsToldAsWhatItIs) {
   const struct {
     const char* kind;
     int result;
@@ -174,7 +176,7 @@ TEST_F(Connecting, ARefusedCertificateIsToldAsWhatItIs) {
   }
 }
 
-TEST_F(Connecting, TenOperationsThatMeetARefusalCauseOneRenewal) {
+TEST_P(ConnectingInBoth, TenOperationsThatMeetARefusalCauseOneRenewal) {
   for (const char* version : {"1.2", "1.3"}) {
     SCOPED_TRACE(version);
     Start(kiv_format(R"({"gateway": {"tls": "%s"}})", version));
@@ -197,7 +199,7 @@ TEST_F(Connecting, TenOperationsThatMeetARefusalCauseOneRenewal) {
   }
 }
 
-TEST_F(Connecting, AFailedRenewalEndsTheOperation) {
+TEST_P(ConnectingInBoth, AFailedRenewalEndsTheOperation) {
   Start();
   for (const int failure : {-KIV_ERR_NOT_PERMITTED, -KIV_ERR_NET}) {
     NewClient({.certificate = R"({"kind": "expired"})"});
@@ -208,7 +210,7 @@ TEST_F(Connecting, AFailedRenewalEndsTheOperation) {
   }
 }
 
-TEST_F(Connecting, TellsAGatewayNothingUnlessItsCertificateIsRight) {
+TEST_P(ConnectingInBoth, TellsAGatewayNothingUnlessItsCertificateIsRight) {
   const struct {
     const char* certificate;
     const char* host;
@@ -243,7 +245,7 @@ TEST_F(Connecting, TrustsTheCaFileOrElseTheSystem) {
   unsetenv("SSL_CERT_FILE");
 }
 
-TEST_F(Connecting, APinReplacesAuthorityAndNameButNotTheDates) {
+TEST_P(ConnectingInBoth, APinReplacesAuthorityAndNameButNotTheDates) {
   for (const std::string kind : {"stranger", "expired"}) {
     Start(kiv_format(R"({"certificates": {"gateway": "%s"}})", kind.c_str()));
     ASSERT_EQ(remote_orvel_client_set_server_cert_digest_hex(
@@ -257,7 +259,7 @@ TEST_F(Connecting, APinReplacesAuthorityAndNameButNotTheDates) {
   EXPECT_EQ(Count("handshake"), 0);
 }
 
-TEST_F(Connecting, GoesThroughARealProxyThatWantsAPassword) {
+TEST_P(ConnectingInBoth, GoesThroughARealProxyThatWantsAPassword) {
   Start(R"({"proxy": {"tinyproxy": true, "user": "me", "password": "s3cret"}})");
   const orvel_proxy_auth right = {"me", "s3cret"};
   const orvel_proxy_auth wrong = {"me", "guess"};
@@ -274,28 +276,33 @@ TEST_F(Connecting, GoesThroughARealProxyThatWantsAPassword) {
   EXPECT_EQ(Connect(), -KIV_ERR_INVALID_PARAMS);
 }
 
-TEST_F(Connecting, SpeaksVersionOneOnly) {
-  Start(R"({"gateway": {"capabilities": {"proto_v2": true}}})");
-  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
-  EXPECT_THAT(ClientLog(), HasSubstr("the server requires the use of protocol v2"));
-
-  setenv("ORVEL_FORCE_PROTO_V2", "1", 1);
-  NewClient();
-  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
+TEST_F(Connecting, TheGatewayChoosesAmongTheVersionsThatAreOffered) {
+  constexpr int kRefused = -KIV_ERR_NOT_SUPPORTED;
+  const struct {
+    const char* proto_v2;
+    int by_default, with_v1_forced, with_v2_forced;  // The version, or the failure.
+  } kCases[] = {{"false", 1, 1, kRefused}, {R"("asked")", 1, 1, 2}, {"true", 2, kRefused, 2}};
+  const auto version_with = [&](std::vector<const char*> variables) {
+    for (const char* name : variables) setenv(name, "", 1);
+    NewClient();
+    for (const char* name : variables) unsetenv(name);
+    const int error = Connect();
+    return error ? error : client_->caps.proto_v2 ? 2 : 1;
+  };
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(each.proto_v2);
+    Start(kiv_format(R"({"gateway": {"capabilities": {"proto_v2": %s}}})", each.proto_v2));
+    EXPECT_EQ(version_with({}), each.by_default);
+    EXPECT_EQ(version_with({"ORVEL_FORCE_PROTO_V1"}), each.with_v1_forced);
+    EXPECT_FALSE(orvel_gateway_lacks_v2(client_));
+    EXPECT_EQ(version_with({"ORVEL_FORCE_PROTO_V2"}), each.with_v2_forced);
+    EXPECT_EQ(orvel_gateway_lacks_v2(client_), each.with_v2_forced == kRefused);
+    EXPECT_EQ(version_with({"ORVEL_FORCE_PROTO_V1", "ORVEL_FORCE_PROTO_V2"}), kRefused);
+    EXPECT_EQ(Count("connections"), 3);
+  }
   service_->SetFaults(
       R"([{"request": "handshake", "answer": {"session_id": "00000000000000000000000000000000"}}])");
-  EXPECT_EQ(Connect(), -KIV_ERR_PROTOCOL);
-
-  Start(R"({"gateway": {"capabilities": {"proto_v2": false}}})");
-  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
-  EXPECT_THAT(ClientLog(), HasSubstr("the server does not support protocol v2"));
-
-  setenv("ORVEL_FORCE_PROTO_V1", "1", 1);
-  NewClient();
-  EXPECT_EQ(Connect(), -KIV_ERR_NOT_SUPPORTED);
-  EXPECT_EQ(Count("connections"), 1);
-  unsetenv("ORVEL_FORCE_PROTO_V1");
-  unsetenv("ORVEL_FORCE_PROTO_V2");
+  EXPECT_EQ(version_with({}), -KIV_ERR_PROTOCOL);
 }
 
 TEST_F(Connecting, RefusesANodeThatRenamesOtherwiseThanTheFirst) {

@@ -148,8 +148,9 @@ TEST_F(Locking, LocksAreRenewedEveryHalfMinuteAlsoOverANewConnection) {
 }
 
 using Punching = StorageTest;
+IN_BOTH_VERSIONS(PunchingInBoth, StorageTest);
 
-TEST_F(Punching, ZeroesTheRangesUnderAnExclusiveLockAlsoInDataNotYetSynced) {
+TEST_P(PunchingInBoth, ZeroesTheRangesAndLeavesTheLockAsItWasAlsoInDataNotYetSynced) {
   Start();
   orvel_file* file = Open("/1/a", kCreate | kOrvelOpenTruncate);
   std::string data(40'000, 'x');

@@ -18,17 +18,19 @@ class Reading : public StorageTest {
   const int size_ = static_cast<int>(data_.size());
 };
 
-TEST_F(Reading, StopsAtTheEndOfTheFile) {
+IN_BOTH_VERSIONS(ReadingInBoth, Reading);
+
+TEST_P(ReadingInBoth, StopsAtTheEndOfTheFile) {
   orvel_file* file = StoredFile();
   EXPECT_TRUE(Read(file, 0, size_ + 1) == data_);
   EXPECT_EQ(Read(file, size_ - 5, 100), data_.substr(size_ - 5));
   EXPECT_EQ(Read(file, size_, 100), "");
   EXPECT_EQ(Read(file, 7, 0), "");
   EXPECT_EQ(Read(file, UINT64_MAX - 3, 8), Failure(-KIV_ERR_INVALID_PARAMS));
-  EXPECT_EQ(Count("read"), 2);
+  EXPECT_EQ(Count("read") + Count("pread"), version_ == kOrvelProtoV1 ? 2 : 4);
 }
 
-TEST_F(Reading, CrossesTheBordersOfConfirmedSentAndUnsentData) {
+TEST_P(ReadingInBoth, CrossesTheBordersOfConfirmedSentAndUnsentData) {
   Start(R"({"gateway": {"first_sample_size": 50, "typical_sample_size": 50}})");
   const std::string data = RandomBytes(180);
   orvel_file* file = Open("/1/a");
@@ -39,7 +41,7 @@ TEST_F(Reading, CrossesTheBordersOfConfirmedSentAndUnsentData) {
 
   for (const int offset : {100, 120, 149, 150, 170, 180})
     EXPECT_EQ(Read(file, offset, 40), data.substr(offset, 40));
-  EXPECT_EQ(Count("read"), 0);
+  EXPECT_EQ(Count("read") + Count("pread"), 0);
   EXPECT_EQ(Read(file, 90, 200), data.substr(90));
   EXPECT_EQ(Count("bytes_read"), 10);
 }
@@ -89,7 +91,7 @@ TEST_F(Reading, ReadersOfOneFileShareAConnectionAndEachGetsItsOwnBytes) {
   In(read_all_at_once);
 }
 
-TEST_F(Reading, OneReadersCancellationDoesNotFailTheOthers) {
+TEST_P(ReadingInBoth, OneReadersCancellationDoesNotFailTheOthers) {
   orvel_file* file = StoredFile();
   service_->SetFaults(R"([{"request": "read", "nth": 1, "hold": true}])");
   const kiv_context_ref impatient = kiv_context_alloc(nullptr);

@@ -29,7 +29,9 @@ class Tokens : public StorageTest {
   }
 };
 
-TEST_F(Tokens, TheGatewayTakesThoseThatAreSignedWithItsKeys) {
+IN_BOTH_VERSIONS(TokensInBoth, Tokens);
+
+TEST_P(TokensInBoth, TheGatewayTakesThoseThatAreSignedWithItsKeys) {
   Start();
   kiv_ssl_key_ptr rsa;
   ASSERT_EQ(kiv_ssl_key_from_pem_file(service_->Tell("token_key").asString(), rsa), 0);
@@ -40,7 +42,7 @@ TEST_F(Tokens, TheGatewayTakesThoseThatAreSignedWithItsKeys) {
   EXPECT_EQ(ConnectWithTokenSignedBy(HmacKey("guess").get()), -KIV_ERR_NOT_PERMITTED);
 }
 
-TEST_F(Tokens, GiveAccessToFilesAndStayOutOfTheLog) {
+TEST_P(TokensInBoth, GiveAccessToFilesAndStayOutOfTheLog) {
   Start();
   const std::string token = service_->Account("token");
   NewClient({.token = token});

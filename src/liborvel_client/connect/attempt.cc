@@ -172,6 +172,7 @@ int orvel_connect_attempt::communicate_handshake(msr_conn& conn) {
   const orvel_ident& server = server_.ident;
   kiv_co_log(KIV_LOG_TRACE, "srv is %s %u.%u.%u", server.name.c_str(), server.major, server.minor,
              server.build);
+  client_.route.lacks_v2 = client_.allowed_protos == kOrvelProtoV2 && !server_.caps.proto_v2;
   const char* mismatch = find_mismatch(client_, server_.caps);
   if (!mismatch) return 0;
   kiv_co_log(KIV_LOG_ERROR, "%s", mismatch);

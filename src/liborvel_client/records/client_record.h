@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -55,6 +56,7 @@ struct orvel_route {
   kiv_netaddr address;  // Of the gateway or the proxy; empty until an attempt has succeeded.
   kiv_co_mutex mutex;   // Held while the address is being found.
   cd_list attempts;     // Of orvel_connect_attempt.
+  std::atomic<bool> lacks_v2 = false;
 
   // The present run of failed attempts at the known address.
   struct outage_times {

@@ -6,6 +6,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
 
@@ -50,12 +51,19 @@ void StorageTest::Start(std::string_view scenario) {
   NewClient();
 }
 
+void StorageTest::StartWithFiles(const std::string& gateway, const char* common_name) {
+  Start(kiv_format(R"({"gateway": {%s}, "accounts": {"alice": {"common_name": "%s",
+                       "files": {"1/a": "A", "1/b": "BB", "2/c": "CCC"}}}})",
+                   gateway.c_str(), common_name));
+}
+
 orvel_client* StorageTest::NewClient(const ClientOptions& options) {
   client_ = clients_.emplace_back(remote_orvel_client_alloc(&process_));
   remote_orvel_client_set_host(client_,
                                options.host.empty() ? service_->Gateway().HostPort : options.host);
   remote_orvel_client_set_ca_file(client_, service_->Authority());
   remote_orvel_client_set_ident(client_, "storage test", 1, 2, 3);
+  if (version_ != 0) remote_orvel_client_set_allowed_protos(client_, version_);
   if (options.token.empty()) {
     const std::string pem = service_->ClientCertificate(options.certificate).Pem;
     EXPECT_EQ(remote_orvel_client_load_auth_from_pem_file(client_, pem), 0);
@@ -115,6 +123,14 @@ int StorageTest::Append(orvel_file* file, std::string_view data, uint32_t deadli
 
 int StorageTest::Sync(orvel_file* file, uint32_t deadline_ms) {
   return In([&] { return orvel_file_sync(file, 0); }, deadline_ms);
+}
+
+int StorageTest::Delete(const std::string& path) {
+  return In([&] { return orvel_file_delete(client_, path); });
+}
+
+int StorageTest::Rename(const std::string& from, const std::string& to) {
+  return In([&] { return orvel_file_rename(client_, from, to); });
 }
 
 std::string StorageTest::Read(orvel_file* file, uint64_t offset, int size) {

@@ -12,6 +12,7 @@
 
 #include "libkiv_io/error.h"
 #include "libkiv_io/testing/co_test.h"
+#include "liborvel_client/records/client_record.h"
 #include "liborvel_client/remote_api.h"
 #include "tests/support/stand_in.h"
 #include "tests/support/temp_dir.h"
@@ -58,6 +59,9 @@ class StorageTest : public testing::Test {
   orvel_client* NewClient(const ClientOptions& options);
   orvel_client* NewClient() { return NewClient(ClientOptions()); }
 
+  // Starts with the files 1/a, 1/b and 2/c. `gateway` holds members of that part of the scenario.
+  void StartWithFiles(const std::string& gateway = "", const char* common_name = "1#alice");
+
   // Runs `call` in a coroutine, under a deadline.
   auto In(auto call, uint32_t deadline_ms = kPatienceMs) {
     return run_in(process_, [&] {
@@ -76,6 +80,8 @@ class StorageTest : public testing::Test {
   // Appends in pieces, and returns 0 or the first failure.
   int Append(orvel_file* file, std::string_view data, uint32_t deadline_ms = kPatienceMs);
   int Sync(orvel_file* file, uint32_t deadline_ms = kPatienceMs);
+  int Delete(const std::string& path);
+  int Rename(const std::string& from, const std::string& to);
   // What was read; a failure is a text that tells it.
   std::string Read(orvel_file* file, uint64_t offset, int size);
   static std::string Failure(int error) { return "failure " + std::to_string(error); }
@@ -94,6 +100,7 @@ class StorageTest : public testing::Test {
   RunningProcess process_;
   std::optional<TestSupport::StandIn> service_;
   orvel_client* client_ = nullptr;
+  unsigned version_ = 0;  // The one that new clients insist on, if any.
 
  private:
   void ReleaseAll();
@@ -102,6 +109,26 @@ class StorageTest : public testing::Test {
   std::string log_;
   std::vector<orvel_client*> clients_;
   std::vector<orvel_file*> files_;
+};
+
+// Makes `Suite` a suite of TEST_P over `Fixture`, whose cases run under each version of the
+// protocol.
+#define IN_BOTH_VERSIONS(Suite, Fixture)                                           \
+  struct Suite : Fixture, testing::WithParamInterface<unsigned> {                  \
+    Suite() { version_ = GetParam(); }                                             \
+  };                                                                               \
+  INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(kOrvelProtoV1, kOrvelProtoV2), \
+                           [](const auto& each) { return "v" + std::to_string(each.param); })
+
+// The same with clients that insist on version 2.
+class Version2Test : public StorageTest {
+ protected:
+  Version2Test() { version_ = kOrvelProtoV2; }
+
+  // The client's session, for changing its times and chances.
+  msr_session& Session() const { return client_->session; }
+  // The gateway ends all sessions and their links.
+  void LoseSession() const { service_->Tell("forget_sessions"); }
 };
 
 // Runs `call` on a thread of its own.

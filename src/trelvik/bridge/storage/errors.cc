@@ -1,6 +1,5 @@
 #include "trelvik/bridge/storage/errors.h"
 
-#include "trelvik/core/host/environment.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -49,9 +48,8 @@ Common::ErrorCode ToFileError(kiv_err number, Common::ErrorCode otherwise) {
   }
 }
 
-Common::String Explain(kiv_err number, const Common::String& server) {
-  // A client that insists on version 2 gets this answer to everything.
-  if (number == KIV_ERR_NOT_SUPPORTED && !Common::GetEnvVariable(u"ORVEL_FORCE_PROTO_V2").empty()) {
+Common::String Explain(kiv_err number, const Common::String& server, bool lacks_v2) {
+  if (number == KIV_ERR_NOT_SUPPORTED && lacks_v2) {
     return Core::FormatString(TEXT_ORVELSTORAGE_VERSION_2_UNAVAILABLE, server);
   }
   return Core::FormatString(TEXT_ORVELSTORAGE_REQUEST_FAILED, server, kiv_strerror(number));
@@ -60,9 +58,9 @@ Common::String Explain(kiv_err number, const Common::String& server) {
 }  // namespace
 
 Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,
-                           const std::string& server, const ar_error& details) {
+                           const std::string& server, const ar_error& details, bool lacks_v2) {
   const Common::ErrorCode code(kBridgeErrorModule, static_cast<uint16_t>(number));
-  const Common::String text = Explain(number, Common::ConvertFromUtf8(server));
+  const Common::String text = Explain(number, Common::ConvertFromUtf8(server), lacks_v2);
   const Common::Error cause =
       details.operation == nullptr
           ? Common::Error(tag, code, text)

@@ -14,8 +14,8 @@ inline constexpr Common::ErrorCode kCannotGetDriveSize{0x20303E9};
 
 // The border between the storage libraries' numbers and the program's errors: the file error that
 // fits `number`, or else `otherwise`. Its cause has the number itself, and the fields "path" and
-// "operation" of `details`.
+// "operation" of `details`. `lacks_v2`: the server has been asked in vain for version 2.
 Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,
-                           const std::string& server, const ar_error& details);
+                           const std::string& server, const ar_error& details, bool lacks_v2);
 
 }  // namespace OrvelStorage

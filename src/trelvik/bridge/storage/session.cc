@@ -60,7 +60,8 @@ Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
   auto number = static_cast<kiv_err>(-result);
   const kiv_err uncured = renewal_->UncuredReason();
   if (number == KIV_ERR_NOT_SUPPORTED && uncured != KIV_ERR_OK) number = uncured;
-  return ConvertError(tag, number, otherwise, server_, details);
+  return ConvertError(tag, number, otherwise, server_, details,
+                      orvel_gateway_lacks_v2(client_.get()));
 }
 
 void Session::AnnounceWaiting() const {
