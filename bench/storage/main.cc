@@ -1,7 +1,8 @@
-// How fast the storage client writes and syncs 1 GiB over loopback and reads it back, beside curl
-// moving the same file over TLS. Both peers are the stand-in service, which stores the file and
-// syncs it every 64 MiB for either. The peer may set the pace, so the clients' processor time is
-// shown too. Each figure is the best of several rounds, in which the two take turns.
+// How fast the storage client writes and syncs 1 GiB over loopback and reads it back, in each
+// version of the protocol, beside curl moving the same file over TLS. All peers are the stand-in
+// service, which stores the file and syncs it every 64 MiB for each. The peer may set the pace, so
+// the clients' processor time is shown too. Each figure is the best of several rounds, in which
+// they take turns.
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -85,9 +86,22 @@ void download(orvel_client* client) {
   KIV_ASSERT(remote_orvel_file_close(file) == 0);
 }
 
+orvel_client* make_client(kiv_process& process, const TestSupport::StandIn& service,
+                          unsigned version) {
+  orvel_client* client = remote_orvel_client_alloc(&process);
+  remote_orvel_client_set_host(client, service.Gateway().HostPort);
+  remote_orvel_client_set_ca_file(client, service.Authority());
+  remote_orvel_client_set_ident(client, "bench", 1, 0, 0);
+  remote_orvel_client_set_allowed_protos(client, version);
+  remote_orvel_client_set_unconfirmed_queue_size(client, kWindow);
+  KIV_ASSERT(remote_orvel_client_load_auth_from_pem_file(client, service.ClientCertificate().Pem) ==
+             0);
+  return client;
+}
+
 void report(const char* name, const timing& ours, const timing& curl) {
   std::printf(
-      "%-15s client %5.0f MiB/s, %.2f s cpu   curl %5.0f MiB/s, %.2f s cpu   speed ratio %.2f\n",
+      "%-19s client %5.0f MiB/s, %.2f s cpu   curl %5.0f MiB/s, %.2f s cpu   speed ratio %.2f\n",
       name, kFileMiB / ours.wall_s, ours.cpu_s, kFileMiB / curl.wall_s, curl.cpu_s,
       curl.wall_s / ours.wall_s);
 }
@@ -106,26 +120,29 @@ int main() {
 
   kiv_process process;
   KIV_ASSERT(kiv_process_start(process, "bench") == 0);
-  orvel_client* client = remote_orvel_client_alloc(&process);
-  remote_orvel_client_set_host(client, service.Gateway().HostPort);
-  remote_orvel_client_set_ca_file(client, service.Authority());
-  remote_orvel_client_set_ident(client, "bench", 1, 0, 0);
-  remote_orvel_client_set_unconfirmed_queue_size(client, kWindow);
-  KIV_ASSERT(remote_orvel_client_load_auth_from_pem_file(client, service.ClientCertificate().Pem) ==
-             0);
+  struct contender {
+    orvel_client* client;
+    timing write, read;
+  };
+  contender v1{make_client(process, service, kOrvelProtoV1)};
+  contender v2{make_client(process, service, kOrvelProtoV2)};
 
-  timing write, read, curl_write, curl_read;
+  timing curl_write, curl_read;
   for (int round = 0; round < kRounds; ++round) {
-    measure(write, [&] { upload(client, source); });
-    measure(read, [&] { download(client); });
-    run("cmp " + ShellQuote(source) + " " + ShellQuote(service.StoredPath(kPath)));
+    for (contender* each : {&v1, &v2}) {
+      measure(each->write, [&] { upload(each->client, source); });
+      measure(each->read, [&] { download(each->client); });
+      run("cmp " + ShellQuote(source) + " " + ShellQuote(service.StoredPath(kPath)));
+    }
     measure(curl_write, [&] {
       run(curl + "--upload-file " + ShellQuote(source) + " " +
           ShellQuote(yardstick + "?sync_every=" + std::to_string(kWindow)));
     });
     measure(curl_read, [&] { run(curl + ShellQuote(yardstick)); });
   }
-  remote_orvel_client_put(client);
-  report("write and sync", write, curl_write);
-  report("read", read, curl_read);
+  for (const contender* each : {&v1, &v2}) remote_orvel_client_put(each->client);
+  report("v1, write and sync", v1.write, curl_write);
+  report("v2, write and sync", v2.write, curl_write);
+  report("v1, read", v1.read, curl_read);
+  report("v2, read", v2.read, curl_read);
 }

@@ -1,0 +1,80 @@
+// What a gateway of version 2 can send: a link's frames, and the payload of every message.
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+
+#include "libkiv_io/process.h"
+#include "liborvel_client/session/link.h"
+#include "liborvel_client/session/request.h"
+#include "liborvel_client/testing/scripted_peer.h"
+#include "liborvel_client/v2/admin/codec.h"
+
+namespace {
+
+// What has been parsed must survive being saved and parsed again.
+template <class Message>
+void TryCodec(std::string_view payload, uint8_t options, int (*parse)(std::string_view, Message&),
+              int (*save)(const Message&, msr_bytes&)) {
+  Message message;
+  if constexpr (requires { message.trailer; }) message.trailer.long_form = options & 4;
+  if constexpr (requires { message.request_flags; }) message.request_flags = options & 3;
+  if (parse(payload, message) != 0) return;
+  // A parser takes flags that a writer is not allowed.
+  if constexpr (requires { message.flags; }) message.flags = 0;
+  msr_bytes saved;
+  if (save(message, saved) == 0 && parse(saved.view(), message) != 0) std::abort();
+}
+
+// Gives the other coroutines a turn before each read, as a socket would.
+struct SlowPeer : scripted_peer {
+  using scripted_peer::scripted_peer;
+  kiv_sys_result read(void* buffer, size_t size, uint64_t offset, unsigned flags) override {
+    kiv_co_schedule();
+    return scripted_peer::read(buffer, size, offset, flags);
+  }
+};
+
+// One link brings the stream, and the next its second half again, to a session with requests under
+// way.
+void RunLinks(std::string_view stream) {
+  msr_session session;
+  session.settings.deadlock_wd_ms = 0;
+  msr_session_set_party_ids(session, {1, 1}, {2, 2});
+  const msr_ereq_ref requests[] = {msr_ereq_alloc(session), msr_ereq_alloc(session),
+                                   msr_ereq_alloc(session)};
+  for (const msr_ereq_ref& request : requests) msr_ereq_submit(request);
+  for (const std::string_view half : {stream, stream.substr(stream.size() / 2)}) {
+    auto peer = std::make_unique<SlowPeer>(std::string(half));
+    msr_conn_run(
+        &msr_session_bind_conn(session, std::make_unique<msr_conn>(std::move(peer), false)));
+    msr_ereq_cancel(*requests[2], -KIV_ERR_CANCELED, "given up");
+  }
+  msr_session_reset(session);
+  for (const msr_ereq_ref& request : requests) {
+    if (!request->complete || request->err > 0) std::abort();
+  }
+  msr_session_abort(session);
+  msr_session_fini(session);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static kiv_process& process = *new kiv_process;
+  static const int started = kiv_process_start(process, "fuzz");
+  if (started != 0) std::abort();
+  if (size == 0) return 0;
+  const uint8_t options = data[0];
+  const std::string_view bytes(reinterpret_cast<const char*>(data) + 1, size - 1);
+  if (options & 8) {
+    run_in(process, [&] { RunLinks(bytes); });
+    return 0;
+  }
+#define ORVEL_V2_CODEC(side, word) \
+  TryCodec(bytes, options, orvel_onwire_##side##_parse_##word, orvel_onwire_##side##_save_##word);
+  ORVEL_V2_ALL_CODECS
+  return 0;
+}
