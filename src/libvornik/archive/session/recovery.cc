@@ -63,6 +63,8 @@ int align_file_to_pg(ar_io* io) {
   if (io->mode == AR_MODE_APPEND) {
     static constexpr std::array<uint8_t, AR_PAGE_SIZE> kZeros{};
     ar_vol* last = vol_last(io);
+    // A reopen during the sync may have closed it.
+    if (const int result = vol_open(io, last, false, &io->error)) return result;
     last->written = true;
     const int count = last->file->ops.pwrite(last->file, AR_SPACE_META, kZeros.data(), gap,
                                              size - last->start, &io->error);

@@ -261,6 +261,13 @@ int ar_space::reuse(ar_page_range range, bool deallocated) {
   return transactions_.record(take_unused({range, deallocated}));
 }
 
+int ar_space::deallocate(ar_page_range range) {
+  KIV_ASSERT(mutex.locked);
+  cache_drop(range);
+  const int result = take_unused({range, false});
+  return transactions_.record(result != 0 ? result : add_unused({range, true}));
+}
+
 int ar_space::cover_reserved_tail() {
   KIV_ASSERT(write_mutex.locked);
   const std::lock_guard lock(mutex);

@@ -64,6 +64,9 @@ class TRELVIK_EXPORT ar_space {
   // a running merge has written them. Holds while the caller holds `mutex`.
   std::vector<ar_page_range> unreserved(ar_page_range range) const;
 
+  // For freed pages, fewer than 2^30, that take no storage any more. The caller holds `mutex`.
+  int deallocate(ar_page_range range);
+
   // Logs "umap allocations=...", unless there were none.
   void stats_dump(int level) const;
 
