@@ -16,7 +16,8 @@
 #define ASAN_UNPOISON_MEMORY_REGION(address, size)
 #endif
 
-ar_mempool::ar_mempool() : account_(kiv_malloc(0)) {}
+// One byte, because a leak checker would not see the pointer to an empty block as holding it.
+ar_mempool::ar_mempool() : account_(kiv_malloc(1)) {}
 
 ar_mempool::~ar_mempool() {
   KIV_ASSERT(buffers_.size() == mapped_pages_);
