@@ -1,9 +1,9 @@
 // Listing an archive's items, the versions of a name, and the names of one item.
 //
 // Set a list's inputs and start it. `_start` and `_next` give 1 with the next entry in `item`, 0 at
-// the end, or an archive code. A list that was started with 1 is released, in a coroutine, before
-// the archive is closed; releasing twice does no harm. What others change meanwhile may or may not
-// be seen. item.h says where these functions run.
+// the end, or an archive code. A list that is given up before that is released, in a coroutine,
+// before the archive is closed; releasing any other does no harm. What others change meanwhile may
+// or may not be seen. item.h says where these functions run.
 #pragma once
 
 #include <cstdint>

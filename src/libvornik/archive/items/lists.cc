@@ -90,10 +90,7 @@ int find_listable(ar_item_list& list, int found) {
     lsm_key2item_info(iter.key, &list.item);
     const verdict judged = judge(list, *list.position, list.item);
     if (judged == verdict::skip) continue;
-    if (judged == verdict::end) {
-      lsm_iter_reset(iter);
-      return 0;
-    }
+    if (judged == verdict::end) return 0;
     lsm_val2item_info(iter.value, &list.item);
     return 1;
   }
@@ -189,6 +186,12 @@ int release_unless_found(List* list, int found) {
   return found;
 }
 
+template <class List>
+int advance(List* list, int (*find)(List&, int)) {
+  if (!list->position) return 0;
+  return release_unless_found(list, find(*list, lsm_lookup_next(list->position->iter)));
+}
+
 // 1 and the first slice from the version's own on, if that still belongs to its chain.
 int first_slice_showing(archive* ar, uint32_t version, uint32_t last, uint32_t* slice_id) {
   ar_slice_list slices{.start_slice_id = version};
@@ -234,7 +237,7 @@ int ar_item_list_start(archive* ar, ar_item_list* list) {
 }
 
 int ar_item_list_next(ar_item_list* list) {
-  return list->position ? find_listable(*list, lsm_lookup_next(list->position->iter)) : 0;
+  return advance(list, find_listable);
 }
 
 void ar_item_list_release(ar_item_list* list) { release(list); }
@@ -254,7 +257,7 @@ int ar_item_list_versions_start(archive* ar, ar_item_versions_list* list) {
 }
 
 int ar_item_list_versions_next(ar_item_versions_list* list) {
-  return list->position ? find_version(*list, lsm_lookup_next(list->position->iter)) : 0;
+  return advance(list, find_version);
 }
 
 void ar_item_list_versions_release(ar_item_versions_list* list) { release(list); }
@@ -270,7 +273,7 @@ int ar_item_link_list_start(archive* ar, uint64_t data_id, uint32_t slice_id,
 }
 
 int ar_item_link_list_next(ar_item_link_list* list) {
-  return list->position ? find_link(*list, lsm_lookup_next(list->position->iter)) : 0;
+  return advance(list, find_link);
 }
 
 void ar_item_link_list_release(ar_item_link_list* list) { release(list); }

@@ -28,8 +28,9 @@ int mark_modified(ar_item* item, uint8_t stream_id) {
   const auto [entry, is_new] = info.streams.try_emplace(stream_id);
   ar_stream_info& stream = entry->second;
   if (is_new) stream = {.id = stream_id, .data_id = item->ar->position->next_item_id()};
-  if (stream.modified && !info.completed && info.notary_id == 0) return 0;
-  stream.modified = true;
+  item->dirty |= !std::exchange(stream.modified, true);
+  // The flag alone waits for the next write-back, which spares each small item a map entry.
+  if (!is_new && !info.completed && info.notary_id == 0) return 0;
   info.completed = false;
   const int result = ar_item_drop_notary(item);
   return result < 0 ? result : ar_item_write_back(item);
