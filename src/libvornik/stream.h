@@ -81,6 +81,7 @@ TRELVIK_EXPORT int ar_stream_read_async(ar_stream* stream, uint64_t offset, void
                                         uint32_t length, bool holes_as_zeros, ar_read_join* join,
                                         uint32_t* done);
 // 0 or the first failure when the read has ended; 1 if it has not and `wait` is false.
+// AR_ERR_CHANGED if a truncation or deletion has taken the bytes away meanwhile.
 TRELVIK_EXPORT int ar_stream_read_join(ar_read_join* join, bool wait);
 
 struct ar_change_range {

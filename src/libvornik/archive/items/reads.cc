@@ -164,17 +164,47 @@ int plan(ar_stream* stream, uint64_t offset, void* buffer, uint32_t length, bool
   return result;
 }
 
+// What `finish_jobs` gives beside 0 and errors.
+constexpr int STILL_RUNNING = 1;
+constexpr int OUTDATED = 2;
+
+// A truncation or deletion frees a segment's pages without waiting for its readers.
+bool has_lost_its_segment(const ar_read_job& job) {
+  segment_info info;
+  return lsm_segment_find(job.ar->maps->segments, job.range.segment_id, &info) == 0;
+}
+
+int finish_jobs(ar_read_join* join, bool wait) {
+  ar_read_join::jobs* jobs = join->running.get();
+  int result = 0;
+  while (jobs != nullptr && result == 0 && !jobs->waiting.empty()) {
+    jobs->start();
+    ar_read_job& job = jobs->waiting.front();
+    if (!wait && !kiv_co_is_done(job.coroutine)) return STILL_RUNNING;
+    kiv_co_join(job.coroutine);
+    result = job.result < 0 && has_lost_its_segment(job) ? OUTDATED : job.result;
+    if (result == 0) jobs->stream->last_segment = std::move(job.payload);
+    jobs->waiting.pop_front();
+    --jobs->started;
+  }
+  join->running.reset();
+  return result;
+}
+
 int read_and_wait(ar_stream* stream, uint64_t offset, void* buffer, uint32_t length,
                   bool holes_as_zeros, uint32_t* done) {
-  ar_read_join join;
-  int result = plan(stream, offset, buffer, length, holes_as_zeros, &join, done);
-  if (result < 0 || !join.running) return result;
-  if (join.running->waiting.size() == 1) {
-    // It needs no coroutine of its own.
-    ar_segment_read(&join.running->waiting.front());
-    join.running->started = 1;
+  int result = OUTDATED;
+  while (result == OUTDATED) {
+    ar_read_join join;
+    result = plan(stream, offset, buffer, length, holes_as_zeros, &join, done);
+    if (result < 0 || !join.running) return result;
+    if (join.running->waiting.size() == 1) {
+      // It needs no coroutine of its own.
+      ar_segment_read(&join.running->waiting.front());
+      join.running->started = 1;
+    }
+    result = finish_jobs(&join, true);
   }
-  result = ar_stream_read_join(&join, true);
   if (result < 0) *done = 0;
   return result;
 }
@@ -189,20 +219,8 @@ int ar_stream_read_async(ar_stream* stream, uint64_t offset, void* buffer, uint3
 }
 
 int ar_stream_read_join(ar_read_join* join, bool wait) {
-  ar_read_join::jobs* jobs = join->running.get();
-  int result = 0;
-  while (jobs != nullptr && result == 0 && !jobs->waiting.empty()) {
-    jobs->start();
-    ar_read_job& job = jobs->waiting.front();
-    if (!wait && !kiv_co_is_done(job.coroutine)) return 1;
-    kiv_co_join(job.coroutine);
-    result = job.result;
-    if (result == 0) jobs->stream->last_segment = std::move(job.payload);
-    jobs->waiting.pop_front();
-    --jobs->started;
-  }
-  join->running.reset();
-  return result;
+  const int result = finish_jobs(join, wait);
+  return result == OUTDATED ? AR_ERR_CHANGED : result;
 }
 
 int archive_stream_read(ar_stream* stream, uint64_t offset, void* buffer, uint32_t length,

@@ -1,6 +1,7 @@
 #include <memory>
 #include <vector>
 
+#include "libvornik/archive/segments/segments.h"
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/open_item.h"
@@ -280,6 +281,28 @@ CO_TEST(Streams, AReadOfManySegmentsRunsInTheBackground) {
   EXPECT_EQ(ar_stream_read_join(&join, false), 1);
   EXPECT_EQ(ar_stream_read_join(&join, true), 0);
   EXPECT_TRUE(buffer == bytes);
+}
+
+CO_TEST(Streams, AReadThatATruncationOvertakesDoesNotTellOfDamage) {
+  ArchiveWithSlice ar;
+  const OpenItem item(ar, "a");
+  const OpenStream stream(item, OpenStream::kWrite);
+  for (int segment = 0; segment < 300; ++segment) {
+    ASSERT_EQ(stream.Write(segment, "x", segment % 2), 0);
+  }
+  ASSERT_EQ(archive_stream_flush(stream), 0);
+  ar->segments->drain();  // Their pages are still queued, and leave the cache when they are freed.
+
+  std::string buffer(300, '?');
+  ar_read_join join;
+  uint32_t done = 0;
+  ASSERT_EQ(ar_stream_read_async(stream, 0, buffer.data(), 300, true, &join, &done), 0);
+  const kiv_co_ref reader =
+      spawn([&] { EXPECT_THAT(stream.Read(0, 300), testing::AnyOf("x", std::string(300, 'x'))); });
+  kiv_co_schedule();
+  ASSERT_EQ(archive_stream_truncate(stream, 1), 0);
+  EXPECT_EQ(ar_stream_read_join(&join, true), AR_ERR_CHANGED);
+  kiv_co_join(reader);
 }
 
 CO_TEST(Streams, BytesThatAFailureHasDroppedAreNotReadAsAHole) {
