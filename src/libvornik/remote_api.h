@@ -16,6 +16,7 @@
 #include "libvornik/slice.h"
 #include "libvornik/statistics.h"
 #include "libvornik/stream.h"
+#include "libvornik/upkeep.h"
 #include "platform/export.h"
 
 struct ar_page_cache;
@@ -195,3 +196,14 @@ TRELVIK_EXPORT int remote_archive_notary_tree_complete(archive* ar, uint8_t stat
                                                        std::span<const uint8_t> transaction);
 TRELVIK_EXPORT int remote_archive_notary_proof_query(archive* ar, const ar_item_info* info,
                                                      lsm_notary_proof** proof);
+
+// upkeep.h. An export runs in the source's process.
+TRELVIK_EXPORT int remote_archive_validate_trees(int level, archive* ar,
+                                                 const ar_validate_options* options);
+TRELVIK_EXPORT int remote_archive_validate_segments(int level, archive* ar, uint32_t slice_id,
+                                                    const ar_validate_options* options);
+TRELVIK_EXPORT int remote_archive_slice_rm(archive* ar, uint32_t slice_id, ar_progress* progress);
+TRELVIK_EXPORT int remote_archive_slice_cleanup(archive* ar);
+TRELVIK_EXPORT int remote_archive_punch_holes(archive* ar);
+TRELVIK_EXPORT int remote_archive_slice_export(archive* target, archive* source,
+                                               const ar_export_request* request);

@@ -58,8 +58,9 @@ struct ar_export_request {
 // different processes, and each keeps its own keys and compression.
 //
 // AR_ERR_EXISTS if the target has the slice already; what an interrupted export has left of it is
-// removed first. AR_ERR_INVALID_PARAMS if the target has another slice open, or is the source.
-// AR_ERR_NOT_FOUND also for an item whose notary tree is not complete. After a failure the target
-// has no finished copy, and a failure of the source never becomes its write error.
+// removed first. AR_ERR_INVALID_PARAMS if the target has another slice or a notary tree open or is
+// the source, and for a slice that is not finished. AR_ERR_NOT_FOUND also for an item whose notary
+// tree is not complete. After a failure the target has no finished copy, and a failure of the
+// source never becomes its write error.
 TRELVIK_EXPORT int archive_slice_export(archive* target, archive* source,
                                         const ar_export_request* request);

@@ -1,0 +1,94 @@
+#include "libvornik/archive/upkeep/sweep.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "libvornik/archive/items/extents.h"
+#include "libvornik/archive/items/logging.h"
+#include "libvornik/archive/items/versions.h"
+#include "libvornik/archive/state/maps.h"
+#include "libvornik/archive/upkeep/name_walk.h"
+#include "libvornik/maps/link_map.h"
+#include "libvornik/maps/name_map.h"
+#include "libvornik/maps/notary_map.h"
+
+namespace {
+
+// One name of each slice that has the data id, the newest first.
+int find_versions(archive* ar, uint64_t data_id, std::vector<ar_item_info>* versions) {
+  lsm_iter links(*ar->maps->links);
+  for (uint32_t highest = AR_LATEST_SLICE; highest != 0; highest = versions->back().slice_id - 1) {
+    int found = lsm_nlink_map_lookup(&links, data_id, 0, highest);
+    if (found <= 0) return found;
+    const ar_link_key link = lsm_key2link_key(links.key);
+    ar_item_info& version = versions->emplace_back();
+    found = ar_item_query_range(ar, link.name, link.slice_id, link.slice_id, &version);
+    if (found < 0) return found;
+    if (found == 0 || version.data_id != data_id) {
+      ar_item_log(KIV_LOG_ERROR, ar, "link of item %" PRIu64 " in slice %u has no entry: \"%.*s\"",
+                  data_id, link.slice_id, AR_NAME(link.name));
+      return AR_ERR_CORRUPTED;
+    }
+  }
+  return 0;
+}
+
+// The slices between two neighbouring versions of a stream are seen together or not at all, so
+// among them only the newest extent of each byte counts. A later version may be longer than the
+// next one, and then reads what lies beyond that one's size.
+int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_id,
+                   std::span<const ar_item_info> versions, ar_size_totals* totals) {
+  uint32_t below = 0;
+  uint32_t above = 0;
+  uint64_t largest_size = 0;
+  for (const ar_item_info& version : versions) {
+    const auto stream = version.streams.find(lost.id);
+    if (stream == version.streams.end() || stream->second.data_id != lost.data_id) continue;
+    if (version.slice_id < lost_slice_id) {
+      below = version.slice_id;
+      break;
+    }
+    above = version.slice_id;
+    largest_size = std::max(largest_size, stream->second.size);
+  }
+  if (above == 0) return archive_item_rm_data(ar, lost.data_id, 0, below + 1, UINT32_MAX, totals);
+  return archive_item_rm_invisible_extents(ar, lost.data_id, largest_size, below + 1, above,
+                                           totals);
+}
+
+int remove_entry(archive* ar, const ar_item_info& entry, ar_size_totals* totals) {
+  if (entry.deleted) return lsm_item_name_del(ar->maps->items, entry.name, entry.slice_id);
+
+  std::vector<std::string> other_names;
+  int result = archive_item_rm_name(ar, entry.name, entry.slice_id, entry.data_id);
+  if (result == 0) result = ar_item_names(ar, entry.data_id, entry.slice_id, &other_names, 1);
+  if (result < 0 || !other_names.empty()) return result;
+
+  std::vector<ar_item_info> versions;
+  if (result = find_versions(ar, entry.data_id, &versions); result < 0) return result;
+  for (const auto& [id, stream] : entry.streams) {
+    if (result = release_stream(ar, stream, entry.slice_id, versions, totals); result < 0) {
+      return result;
+    }
+  }
+  return entry.notary_id != 0 ? lsm_notary_item_del(ar->maps->notary, entry.notary_id) : 0;
+}
+
+}  // namespace
+
+int ar_sweep(archive* ar, uint32_t lowest, uint32_t highest, std::span<const uint32_t> kept,
+             ar_progress* progress) {
+  const lsm& names = *ar->maps->items;
+  ar_progress_reset(progress, lsm_get_tree_nr(names) + names.c0.count + names.frozen.count + 1);
+  ar_size_totals totals;
+  const int result = ar_walk_names(ar, lowest, highest, [&](ar_name_entries entries) {
+    const std::vector<bool> needed = ar_needed_entries(entries, kept);
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+      if (needed[i]) continue;
+      if (const int removed = remove_entry(ar, entries[i], &totals); removed < 0) return removed;
+    }
+    ar_progress_advance(progress, entries.size());
+    return archive_get_write_error(ar);
+  });
+  return result < 0 ? result : ar_slice_update_stats(ar, nullptr, totals);
+}
