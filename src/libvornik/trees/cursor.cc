@@ -16,12 +16,14 @@ int damaged(const lsm_ctree_iter& cursor, const char* what) {
 
 lsm_ctree_iter::step& top(lsm_ctree_iter& cursor) { return cursor.path[cursor.depth - 1]; }
 
+void lsm_merge_visit_node_cb(const ar_page* page, lsm_nodes& visited) {
+  lsm_nodes_join(visited, page->offset / AR_PAGE_SIZE, lsm_page_node(page).pages());
+}
+
 // Of a path whose pages are all loaded.
 void pop(lsm_ctree_iter& cursor) {
   ar_page* page = cursor.path[--cursor.depth].page;
-  if (cursor.visited) {
-    lsm_nodes_join(*cursor.visited, page->offset / AR_PAGE_SIZE, lsm_page_node(page).pages());
-  }
+  if (cursor.visited) lsm_merge_visit_node_cb(page, *cursor.visited);
   ar_page_put(page);
 }
 

@@ -27,7 +27,9 @@ int first_disk_level(const lsm_merge_state& state) {
 }
 
 int64_t lsm_golomb_index_size(const lsm_level_filter& filter) {
-  return filter.index ? static_cast<int64_t>(filter.record.size) : 0;
+  if (!filter.index) return 0;
+  return static_cast<int64_t>(filter.index->bytes.size() +
+                              std::span(filter.index->entries).size_bytes());
 }
 
 // Every change of a level's filter goes through here, so that the cache knows of its memory.

@@ -25,6 +25,17 @@ bool is_empty(const lsm& tree, int level) {
   return lsm_mem_tree_empty(level == 0 ? tree.c0 : tree.frozen);
 }
 
+// `original` may be the buffer's last copy.
+lsm_kv lsm_key_dup(lsm_kv_buffer& buffer, lsm_kv original) {
+  const bool is_long = original.len > buffer.few.size();
+  if (is_long && original.len > buffer.many.size()) buffer.many.resize(original.len);
+  uint8_t* to = is_long ? buffer.many.data() : buffer.few.data();
+  if (original.len != 0) std::memmove(to, original.data, original.len);
+  return {to, original.len, original.deleted};
+}
+
+void lsm_key_free(lsm_kv_buffer& buffer) { buffer.many = std::vector<uint8_t>(); }
+
 int fail(lsm_iter& iter, int error) {
   lsm_iter_reset(iter);
   return error;
@@ -134,8 +145,8 @@ int present(lsm_iter& iter, int found) {
   while (found > 0 && is_hidden(iter)) found = lsm_lookup_next_raw(iter);
   if (found <= 0) return found;
   const lsm_mem_node& entry = lsm_iter_entry(iter);
-  iter.key = iter.key_buffer.copy(entry.key);
-  iter.value = iter.value_buffer.copy(entry.value);
+  iter.key = lsm_key_dup(iter.key_buffer, entry.key);
+  iter.value = lsm_key_dup(iter.value_buffer, entry.value);
   return 1;
 }
 
@@ -147,7 +158,7 @@ int position(lsm_iter& iter, lsm_lookup_mode mode, lsm_kv key, const lsm_kv* lim
   iter.mode = mode;
   iter.has_limit = limit != nullptr;
   if (limit) {
-    iter.limit = iter.limit_buffer.copy(*limit);
+    iter.limit = lsm_key_dup(iter.limit_buffer, *limit);
     iter.limit_head = tree.format.order.head(iter.limit);
   }
   std::shared_lock reading(tree.lock);
@@ -160,13 +171,6 @@ int position(lsm_iter& iter, lsm_lookup_mode mode, lsm_kv key, const lsm_kv* lim
 }
 
 }  // namespace
-
-lsm_kv lsm_kv_buffer::copy(lsm_kv original) {
-  if (original.len > few_.size() && original.len > many_.size()) many_.resize(original.len);
-  uint8_t* to = original.len > few_.size() ? many_.data() : few_.data();
-  if (original.len != 0) std::memmove(to, original.data, original.len);
-  return {to, original.len, original.deleted};
-}
 
 lsm_iter::lsm_iter(lsm& its_tree) { lsm_iter_init(its_tree, *this); }
 lsm_iter::~lsm_iter() { lsm_iter_release(*this); }
@@ -193,6 +197,9 @@ void lsm_iter_release(lsm_iter& iter) {
   if (!iter.tree) return;
   lsm_iter_reset(iter);
   lsm_iter_clear_limit(iter);
+  for (lsm_kv_buffer* buffer : {&iter.key_buffer, &iter.value_buffer, &iter.limit_buffer}) {
+    lsm_key_free(*buffer);
+  }
   --iter.tree->pending_iters;
   iter.tree = nullptr;
 }

@@ -16,16 +16,12 @@
 #include "libvornik/trees/lsm.h"
 #include "platform/export.h"
 
-// The copy of a key or a value. Only a long one is allocated.
-class lsm_kv_buffer {
- public:
+// Holds the copy of a key or a value. Only a long one is allocated.
+struct lsm_kv_buffer {
   lsm_kv_buffer() {}
-  // `original` may be the last copy.
-  lsm_kv copy(lsm_kv original);
 
- private:
-  std::array<uint8_t, 256> few_;
-  std::vector<uint8_t> many_;
+  std::array<uint8_t, 256> few;
+  std::vector<uint8_t> many;
 };
 
 struct TRELVIK_EXPORT lsm_iter {

@@ -112,9 +112,10 @@ struct TRELVIK_EXPORT lsm {
 
   // The first failure of a merge, a clean or an insertion's decryption. It refuses all later ones.
   int error = 0;
-  uint8_t sb_version = 0;  // Of the superblock that was read.
-  uint32_t seq = 0;        // Every merge takes the next.
-  uint64_t version = 0;    // Grows with every change of a level.
+  bool unpersisted = false;  // That failure has left a level with pages that are not its own.
+  uint8_t sb_version = 0;    // Of the superblock that was read.
+  uint32_t seq = 0;          // Every merge takes the next.
+  uint64_t version = 0;      // Grows with every change of a level.
 
   lsm_mem_tree c0;
   lsm_mem_tree frozen;
@@ -191,7 +192,8 @@ TRELVIK_EXPORT int lsm_non_empty(lsm& tree);
 // it. Gives the stored error.
 TRELVIK_EXPORT int lsm_flush(lsm& tree);
 // After `lsm_flush`. It fails while the frozen tree holds entries, which no superblock has room
-// for: with the stored error, else AR_ERR_INTERNAL. It waits only for the cipher.
+// for, and after `persist` has failed: with the stored error, else AR_ERR_INTERNAL. It waits only
+// for the cipher.
 TRELVIK_EXPORT int lsm_sb_create(lsm& tree, std::vector<uint8_t>& bytes);
 // Into a new tree, which stays new after a failure. An encrypted c0 is kept as it is.
 TRELVIK_EXPORT int lsm_sb_read(lsm& tree, std::span<const uint8_t> bytes);

@@ -38,6 +38,14 @@ int lsm_merge_wrapper(lsm& tree, int from, int to) {
   return tree.merge_fn(tree, from, to);
 }
 
+// Takes the levels for a merge. All do so in the same order, so no two wait for each other.
+void lsm_merge_async_req(lsm& tree, int from, int to) {
+  for (int level = from; level <= to; ++level) {
+    lsm_merge_wait(tree, level);
+    tree.levels[level].merging = true;
+  }
+}
+
 void lsm_merge_state_init(lsm& tree, int from, int to, lsm_merge_state& state) {
   state.from = from;
   state.to = to;
@@ -111,7 +119,7 @@ int install(lsm& tree, lsm_merge_state& state) {
     lsm_golomb_merge_finish(tree, state);
   }
   const int error = lsm_merge_persist_allocated_nodes(tree, state);
-  // Stored before the owner gets the mutex, lest it saves a tree whose pages are not its own.
+  tree.unpersisted |= error != 0;
   return lsm_store_error(tree, error ? error : lsm_merge_free_visited_nodes(tree, state));
 }
 
@@ -151,11 +159,7 @@ bool lsm_is_merging(const lsm& tree) {
 
 void lsm_merge_async_with(lsm& tree, int from, int to, lsm_merge_fn function) {
   KIV_ASSERT(from >= 0 && from < to && to < tree.nr_max_ctree);
-  // All take their levels in the same order, so no two wait for each other.
-  for (int level = from; level <= to; ++level) {
-    lsm_merge_wait(tree, level);
-    tree.levels[level].merging = true;
-  }
+  lsm_merge_async_req(tree, from, to);
   const kiv_co_ref merger = kiv_co_create(
       nullptr, [&tree, from, to, function] { return lsm_merge_co(tree, from, to, function); });
   kiv_co_set_name(*merger, "merge lsm %s lvl %d to %d, merge_fn %p", tree.name.c_str(), from, to,

@@ -139,4 +139,14 @@ CO_TEST(Merge, ThatFailsOrIsAbortedInstallsNothingAndRefusesWhatFollows) {
   }
 }
 
+CO_TEST(Merge, WhosePagesWereNotPersistedIsNeverSaved) {
+  TempEngine io;
+  NumberTree tree(io);
+  tree.space.persist = [](uint64_t, uint32_t) { return AR_ERR_IO; };
+  tree.Add(1, 1);
+  EXPECT_EQ(lsm_merge(tree, 0), AR_ERR_IO);
+  std::vector<uint8_t> superblock;
+  EXPECT_EQ(lsm_sb_create(tree, superblock), AR_ERR_IO);
+}
+
 }  // namespace

@@ -62,6 +62,7 @@ int encrypt_c0(lsm& tree, lsm_packed_c0& c0) {
 }  // namespace
 
 int lsm_sb_create(lsm& tree, std::vector<uint8_t>& bytes) {
+  if (tree.unpersisted) return tree.error;
   if (tree.frozen.count != 0) {
     lsm_log(tree, KIV_LOG_ERROR, "sb cannot hold the frozen tree");
     return tree.error ? tree.error : AR_ERR_INTERNAL;
