@@ -1,6 +1,7 @@
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/statistics.h"
 #include "libvornik/testing/content.h"
@@ -135,6 +136,27 @@ CO_TEST(Slices, QueriesTellOpenFinishedAndRemovedOnesApart) {
   EXPECT_EQ(archive_slice_create(ar, kDifferential), AR_ERR_INVALID_PARAMS);
   BackUp(ar, {}, kIncremental);
   EXPECT_THAT(Listed(ar, 2), ElementsAre("2:1", "4:3", "7:3"));
+}
+
+CO_TEST(Slices, WhatOldVersionsLackIsMadeUpFor) {
+  TestStorage storage;
+  TestArchive ar(storage);
+  BackUp(ar, {{"first", Noise(70'000)}});
+  BackUp(ar, {{"second", Noise(100)}}, kIncremental);
+  ASSERT_EQ(ar.Close(), 0);
+  ForgeLastCommit(storage.Path(ar.name), [](ForgedCommit& commit) {
+    commit.fixed.version = commit.ci.version = 1;
+    commit.fixed.sizes.user = commit.fixed.sizes.compr = 0;
+    commit.fixed.slices.last_segment_id = 9;
+  });
+
+  ar.Reopen(AR_MODE_APPEND);
+  ar_space_usage usage;
+  archive_get_space_usage(ar, &usage);
+  EXPECT_EQ(usage.user, 70'100);
+  EXPECT_EQ(usage.compressed, usage.data);
+  BackUp(ar, {}, kIncremental);
+  EXPECT_EQ(Record(ar, 2).last_segment_id, 9);
 }
 
 CO_TEST(Slices, ADifferentialStartsOutEqualToItsBase) {
