@@ -337,9 +337,10 @@ CO_TEST(TreeFailure, AKilledProcessLeavesTheLastSavedStateOrTheNext) {
 }
 
 CO_TEST(TreeFailure, AFailedMergeStopsTheTreeAndSparesWhatWasSaved) {
-  const std::pair<std::string_view, int> cases[] = {{"write", 1},   {"write", 2},  {"write", 3},
-                                                    {"write", 40},  {"free", 1},   {"free", 9},
-                                                    {"persist", 1}, {"persist", 6}};
+  // Among the first writes are those of leaves, of directories and of filters.
+  std::vector<std::pair<std::string_view, int>> cases = {
+      {"free", 1}, {"free", 9}, {"persist", 1}, {"persist", 6}, {"write", 40}};
+  for (int nth = 1; nth <= 8; ++nth) cases.emplace_back("write", nth);
   const TestSupport::TempDir folder;
   TreeOwner owner(folder.Path(), FactoryOf(Generations::kShape));
   Generations saved;
@@ -348,6 +349,7 @@ CO_TEST(TreeFailure, AFailedMergeStopsTheTreeAndSparesWhatWasSaved) {
     ASSERT_EQ(saved.Next(owner.get()), 0);
     ASSERT_EQ(owner.Save(), 0);
 
+    ASSERT_EQ(lsm_merge_wait_all(owner.tree()), 0);
     int calls = 0;
     owner.fault = [&](std::string_view hook) {
       return hook == failing.first && ++calls == failing.second ? AR_ERR_NO_SPACE : 0;
