@@ -12,16 +12,17 @@ namespace {
 constexpr int kFileDepth = 3;
 constexpr uint8_t kKnownStatFlags = 0x0F;
 
-int refuse_path(const char* rule, const std::string& path) {
-  kiv_co_log(KIV_LOG_ERROR, "orvel_client: %s; invalid path is '%s'", rule, path.c_str());
+int refuse_path(const std::string& rule, const std::string& path) {
+  kiv_co_log(KIV_LOG_ERROR, "orvel_client: %s; invalid path is '%s'", rule.c_str(), path.c_str());
   return -KIV_ERR_INVALID_PARAMS;
 }
 
-int check_path(const std::string& path) {
+int check_path(const std::string& path, const char* verb = "contains") {
   if (is_valid_path(path)) return 0;
   return refuse_path(
-      "a path must be absolute and contain valid utf-8 name components without '\\' or ':', and "
-      "other than '.' and '..'",
+      kiv_format("a path must be absolute and %s valid utf-8 name components without "
+                 "'\\' or ':', and other than '.' and '..'",
+                 verb),
       path);
 }
 
@@ -108,7 +109,7 @@ int orvel_v2_get_space_usage(orvel_client& client, const std::string& path, uint
 }
 
 int orvel_v2_delete(orvel_client& client, const std::string& path) {
-  if (const int error = check_path(path)) return error;
+  if (const int error = check_path(path, "contain")) return error;
   const int result = v2_call_with_retries(client, orvel_req_delete{{{.path = path}}},
                                           orvel_resp_delete{}, is_retryable_or_locked);
   return result == -KIV_ERR_NOT_FOUND ? 0 : result;
