@@ -152,17 +152,19 @@ int undo(ar_item* item) {
   if (const int error = archive_get_write_error(ar); error < 0) {
     return refuse(error, kiv_format("close finished with error %d", error));
   }
+  const auto refuse_shared = [&] {
+    return refuse(AR_ERR_INVALID_PARAMS,
+                  kiv_format("must have single owner, actual: %u", item->refs));
+  };
+  if (item->refs != 1) return refuse_shared();
   if (const uint32_t current = ar_current_slice_id(ar); info.slice_id != current) {
     return refuse(
         AR_ERR_NOT_CURRENT_SLICE,
         kiv_format("item slice_id %u is not equal to current %u", info.slice_id, current));
   }
   if (const int refusal = change.start(); refusal < 0) return refusal;
-  if (item->refs != 1) {
-    return refuse(AR_ERR_INVALID_PARAMS,
-                  kiv_format("must have single owner, actual: %u", item->refs));
-  }
-  return change.finish(remove_all_names(ar, info));
+  // Somebody may have opened it during the wait for the locks.
+  return item->refs != 1 ? refuse_shared() : change.finish(remove_all_names(ar, info));
 }
 
 }  // namespace
