@@ -142,7 +142,7 @@ bool StandIn::RanInOwnNetwork() {
   const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
   const std::string filter = std::string(test.test_suite_name()) + "." + test.name();
   const CommandResult result = RunCommand(
-      ServiceCommand(std::string("--isolate env ") + kOwnNetworkVariable + "=1 " +
+      ServiceCommand("--isolate env " + std::string(kOwnNetworkVariable) + "=1 " +
                      ShellQuote(std::filesystem::read_symlink("/proc/self/exe").string()) +
                      " --gtest_also_run_disabled_tests --gtest_filter=" + ShellQuote(filter)));
   AdoptOutcome(result);
