@@ -1,0 +1,129 @@
+"""Sends a small tree through all commands of archive_bench, from the loop and from a plain thread."""
+
+import os
+import random
+import shutil
+import signal
+import subprocess
+import tempfile
+import time
+import unittest
+from pathlib import Path
+
+from bench.archive.trees import describe
+
+PROGRAM = Path(os.environ["TRELVIK_BUILD"]) / "bin/archive_bench"
+LOOP, THREAD = [], ["--plain-thread"]
+MIB = 1 << 20
+
+
+def noise(size):
+    return random.Random(size).randbytes(size)
+
+
+def plant(tree):
+    (tree / "a/empty folder").mkdir(parents=True)
+    (tree / "A").mkdir()
+    for name in ["a/b", "A/b", "a.b", "ab", "a\\b", "end\\", "line\nend", os.fsdecode(b"\xff\xc3")]:
+        (tree / name).write_bytes(os.fsencode(name))
+    for size in [0, 65536, MIB - 1, MIB, 9 * MIB + 1]:
+        (tree / f"a/{size}").write_bytes(noise(size))
+    for number in range(300):
+        (tree / f"A/{number}").write_bytes(noise(number))
+    (tree / "link").symlink_to("a")
+    (tree / "dangling").symlink_to("no\\where")
+    if os.geteuid() == 0:
+        os.chown(tree / "ab", 12, 34)
+        os.chown(tree / "link", 56, 78, follow_symlinks=False)
+    (tree / "ab").chmod(0o4751)
+    for name in ["ab", "a", "link"]:
+        os.utime(tree / name, ns=(1, 1_234_567_890_123_456_789), follow_symlinks=False)
+
+
+def change(tree):
+    os.truncate(tree / f"a/{9 * MIB + 1}", 3 * MIB)
+    os.truncate(tree / "a/65536", 0)
+    (tree / "a/0").write_bytes(b"grown")
+    (tree / "a\\b").unlink()
+    shutil.rmtree(tree / "A")
+    (tree / "A").write_bytes(b"was a folder")
+    (tree / "a.b").unlink()
+    (tree / "a.b").mkdir()
+
+
+class Commands(unittest.TestCase):
+    def setUp(self):
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.tree, self.archive = self.folder / "tree", self.folder / "archive"
+        self.environment = {k: v for k, v in os.environ.items() if k != "ARCHIVE_PASSWORD"}
+        plant(self.tree)
+
+    def bench(self, way, command, *operands, status=0):
+        done = subprocess.run([PROGRAM, *way, command, self.archive, *operands], text=True,
+                              errors="replace", capture_output=True, env=self.environment)
+        self.assertEqual(done.returncode, status, done.stderr)
+        return done.stdout
+
+    def restored(self, way, *slice_id):
+        out = Path(tempfile.mkdtemp(dir=self.folder))
+        self.bench(way, "restore", out, *slice_id)
+        return describe(out)
+
+    def assert_no_restore(self, way, *slice_id):
+        self.bench(way, "restore", tempfile.mkdtemp(dir=self.folder), *slice_id, status=1)
+
+    def round_trips(self, writer, reader):
+        first = describe(self.tree)
+        self.assertEqual(self.bench(writer, "backup", self.tree), "slice 1\n")
+        change(self.tree)
+        self.assertEqual(self.bench(writer, "backup", self.tree), "slice 2\n")
+        self.bench(reader, "validate")
+        self.assertEqual(self.restored(reader, "1"), first)
+        self.assertEqual(self.restored(reader), describe(self.tree))
+
+        self.bench(reader, "remove", "1")
+        self.assertLess((self.archive / "bench").stat().st_blocks * 512, 9 * MIB)
+        self.bench(writer, "validate")
+        self.assertEqual(self.restored(writer), describe(self.tree))
+        for missing in ["0", "1", "3", "2x"]:
+            self.assert_no_restore(reader, missing)
+            self.bench(writer, "remove", missing, status=1)
+
+    def test_a_thread_reads_what_the_loop_wrote(self):
+        self.round_trips(LOOP, THREAD)
+
+    def test_the_loop_reads_what_a_thread_encrypted(self):
+        self.environment["ARCHIVE_PASSWORD"] = "right"
+        self.round_trips(THREAD, LOOP)
+        self.environment["ARCHIVE_PASSWORD"] = "wrong"
+        self.assert_no_restore(LOOP)
+        del self.environment["ARCHIVE_PASSWORD"]
+        self.assert_no_restore(LOOP)
+        self.bench(LOOP, "backup", self.tree, status=1)
+
+    def test_a_killed_backup_leaves_the_last_slice(self):
+        first = describe(self.tree)
+        self.bench(LOOP, "backup", self.tree)
+        size = (self.archive / "bench").stat().st_size
+        (self.tree / "fresh").write_bytes(noise(16 * MIB))
+        with open(self.tree / "huge", "wb") as huge:
+            huge.truncate(1 << 40)
+        with subprocess.Popen([PROGRAM, "backup", self.archive, self.tree],
+                              env=self.environment) as backup:
+            while backup.poll() is None and (self.archive / "bench").stat().st_size < size + MIB:
+                time.sleep(0.01)
+            backup.kill()
+        self.assertEqual(backup.returncode, -signal.SIGKILL)
+        self.assertEqual(self.restored(LOOP), first)
+        (self.tree / "huge").unlink()
+        self.bench(THREAD, "backup", self.tree)
+        self.assertEqual(self.restored(LOOP), describe(self.tree))
+
+    def test_damage_and_a_file_in_the_way_are_failures(self):
+        self.bench(LOOP, "backup", self.tree)
+        self.bench(LOOP, "restore", self.tree, status=1)
+        with open(self.archive / "bench", "r+b") as file:
+            file.seek(5 * MIB)
+            file.write(bytes(8192))
+        self.bench(LOOP, "validate", status=1)
+        self.assert_no_restore(LOOP)
