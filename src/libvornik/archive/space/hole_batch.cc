@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <shared_mutex>
 
+#include "libkiv_io/error.h"
 #include "libkiv_io/log.h"
 #include "libvornik/engine/volumes.h"
 
@@ -42,7 +43,7 @@ int ar_hole_batch::punch() {
   int result = vol_open(&io_, volume_, false, &error);
   if (result == AR_ERR_NOT_FOUND || result == AR_ERR_FILE_NOT_FOUND) return 0;
   if (result == 0) result = punch_file(holes, &error);
-  if (result < 0) ar_error_test_and_set(&io_.error, &error);
+  if (result < 0 && result != AR_ERR_NOT_SUPPORTED) ar_error_test_and_set(&io_.error, &error);
   return result;
 }
 
@@ -56,7 +57,10 @@ int ar_hole_batch::punch_file(std::vector<ar_io_range>& holes, ar_error* error) 
   std::erase_if(holes, [&](const ar_io_range& hole) { return hole.offset >= size; });
   if (holes.empty()) return 0;
   holes.back().length = std::min(holes.back().length, size - holes.back().offset);
-  if (result = file->ops.punch_holes(file, holes, error); result < 0) return ar_kiv_error(-result);
+  result = file->ops.punch_holes(file, holes, error);
+  if (result == -KIV_ERR_NOT_SUPPORTED) return AR_ERR_NOT_SUPPORTED;
+  if (result < 0) return ar_kiv_error(-result);
+  volume_->written = true;
   kiv_log(KIV_LOG_INFO, "punched %zu holes in vol %u", holes.size(), volume_->index);
   return 0;
 }
