@@ -2,14 +2,23 @@
 
 #include <algorithm>
 
+#include "libkiv_io/coroutine.h"
 #include "libvornik/archive/state/keys.h"
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/maps/name_map.h"
+
+namespace {
+
+// A visit may do much without ever waiting, and all archives share the loop.
+constexpr uint32_t kNamesPerTurn = 128;
+
+}  // namespace
 
 int ar_walk_names(archive* ar, uint32_t lowest, uint32_t highest,
                   const std::function<int(ar_name_entries)>& visit) {
   const auto compare = archive_get_plain_sort(ar) ? ar_memcmp_cmp : ar_paths_cmp;
   std::vector<ar_item_info> entries;
+  uint32_t visited = 0;
   lsm_iter iter(*ar->maps->items);
   int found = lsm_lookup_ge(iter, {});
   for (; found > 0; found = lsm_lookup_next(iter)) {
@@ -18,6 +27,7 @@ int ar_walk_names(archive* ar, uint32_t lowest, uint32_t highest,
     if (!entries.empty() && compare(entries.back().name, key.name) != 0) {
       if (const int result = visit(entries); result < 0) return result;
       entries.clear();
+      if (++visited % kNamesPerTurn == 0) kiv_co_schedule();
     }
     ar_item_info& entry = entries.emplace_back();
     lsm_key2item_info(iter.key, &entry);

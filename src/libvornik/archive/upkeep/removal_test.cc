@@ -1,0 +1,197 @@
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <ctime>
+
+#include "libkiv_io/format.h"
+#include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/open_item.h"
+#include "libvornik/archive/testing/validate.h"
+#include "libvornik/notary.h"
+#include "libvornik/testing/content.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+std::string Lines(const Contents& contents) {
+  std::string text;
+  for (const auto& [name, bytes] : contents) {
+    text += kiv_format("%s %zu %zx\n", name.c_str(), bytes.size(), std::hash<std::string>()(bytes));
+  }
+  return text;
+}
+
+// Two chains: slices 1 to 3 and the differential 4, and the full slice 5.
+void WriteHistory(archive* ar) {
+  archive_set_dedup(ar, true);
+  ASSERT_EQ(Put(ar, "stays", Noise(100'000)), 0);
+  ASSERT_EQ(archive_notary_item_add(OpenItem(ar, "stays", 1), std::vector<uint8_t>(32)), 0);
+  ASSERT_EQ(archive_item_link(ar, "link", "stays"), 0);
+  ASSERT_EQ(Put(ar, "patched", Noise(300'000, 2)), 0);
+  Patch(ar, "patched", 0, "second stream", 1);
+  ASSERT_EQ(Put(ar, "goes", "small"), 0);
+  NextSlice(ar);
+  Patch(ar, "patched", 1000, Noise(200'000, 3));
+  Patch(ar, "link", 5, "apart");
+  ASSERT_EQ(archive_item_del(ar, "goes", false), 0);
+  NextSlice(ar);
+  Patch(ar, "patched", 50'000, Noise(100'000));
+  ASSERT_EQ(archive_item_rename(ar, "moved", "stays"), 0);
+  NextSlice(ar, AR_SLICE_DIFFERENTIAL);
+  Patch(ar, "goes", 5, "er");
+  NextSlice(ar, AR_SLICE_FULL);
+  ASSERT_EQ(Put(ar, "patched", Noise(100'000)), 0);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+}
+
+CO_TEST(SliceRemoval, InAnyOrderTheOthersShowTheSameAndNothingIsLeft) {
+  for (const std::string order : {"12345", "54321", "23145", "35142", "41325"}) {
+    ArchiveWithSlice ar;
+    WriteHistory(ar);
+    std::map<uint32_t, std::string> shown;
+    for (uint32_t id = 1; id <= 5; ++id) shown[id] = Lines(Shown(ar, id));
+    for (const char digit : order) {
+      SCOPED_TRACE(order + " at " + digit);
+      const uint32_t removed = digit - '0';
+      ASSERT_EQ(archive_slice_rm(ar, removed, nullptr), 0);
+      shown.erase(removed);
+      EXPECT_EQ(archive_get_slice_cnt(ar), shown.size());
+      EXPECT_EQ(Shown(ar, removed), (Contents{{"", ar_strerror(AR_ERR_NOT_FOUND)}}));
+      EXPECT_EQ(archive_slice_rm(ar, removed, nullptr), AR_ERR_NOT_FOUND);
+      for (const auto& [id, lines] : shown) EXPECT_EQ(Lines(Shown(ar, id)), lines) << id;
+      EXPECT_EQ(Validate(ar), 0);
+    }
+    const ar_space_usage usage = ar.Usage();
+    EXPECT_THAT((std::array{usage.data, usage.user, usage.compressed}), ElementsAre(0, 0, 0));
+  }
+}
+
+std::vector<uint32_t> VersionsOf(archive* ar, const std::string& name) {
+  std::vector<uint32_t> slices;
+  ar_item_versions_list list{.name = name, .show_deleted = true, .show_incomplete = true};
+  for (int found = ar_item_list_versions_start(ar, &list); found > 0;
+       found = ar_item_list_versions_next(&list)) {
+    slices.push_back(list.item.slice_id);
+  }
+  return slices;
+}
+
+CO_TEST(SliceRemoval, KeepsTheLastCompleteVersionAndOnlyDeletionsThatHideSomething) {
+  ArchiveWithSlice ar;
+  ASSERT_EQ(Put(ar, "torn", "whole"), 0);
+  ASSERT_EQ(Put(ar, "a\\b", "one spelling"), 0);
+  ASSERT_EQ(Put(ar, "deleted", "x"), 0);
+  NextSlice(ar);
+  ASSERT_EQ(OpenStream(OpenItem(ar, "torn"), OpenStream::kWrite).Write(0, "22"), 0);
+  ASSERT_EQ(archive_item_del(ar, "deleted", false), 0);
+  ASSERT_EQ(archive_item_del(ar, "a\\b", false), 0);
+  NextSlice(ar);
+  ASSERT_EQ(OpenStream(OpenItem(ar, "torn"), OpenStream::kWrite).Write(0, "3"), 0);
+  ASSERT_EQ(Put(ar, "ab", "another"), 0);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+
+  ASSERT_EQ(archive_slice_rm(ar, 2, nullptr), 0);
+  EXPECT_THAT(VersionsOf(ar, "deleted"), ElementsAre(2, 1));
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  EXPECT_THAT(VersionsOf(ar, "deleted"), ElementsAre());
+  EXPECT_THAT(VersionsOf(ar, "a\\b"), ElementsAre());
+  EXPECT_THAT(VersionsOf(ar, "torn"), ElementsAre(3, 1));
+  EXPECT_EQ(OpenStream(OpenItem(ar, "torn", 3), OpenStream::kRead).ReadAll(), "32ole");
+  EXPECT_EQ(Validate(ar), 0);
+}
+
+CO_TEST(SliceRemoval, AChainGoesOnFromWhatRemains) {
+  ArchiveWithSlice ar;
+  WriteHistory(ar);
+  const std::string third = Lines(Shown(ar, 3));
+  for (const uint32_t id : {5, 4, 1}) ASSERT_EQ(archive_slice_rm(ar, id, nullptr), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  EXPECT_EQ(archive_slice_create(ar, AR_SLICE_DIFFERENTIAL), AR_ERR_INVALID_PARAMS);
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+  EXPECT_EQ(std::pair(ar.Slice().id, ar.Slice().base_id), std::pair(6U, 1U));
+  EXPECT_EQ(Lines(Shown(ar)), third);
+
+  // While a slice is open only that one can go, and only without open items.
+  Patch(ar, "patched", 0, "still in a shared slot");
+  EXPECT_EQ(archive_slice_rm(ar, 2, nullptr), AR_ERR_INVALID_PARAMS);
+  {
+    const OpenItem reading(ar, "moved", 3);
+    EXPECT_EQ(archive_slice_rm(ar, 6, nullptr), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_slice_cleanup(ar), AR_ERR_INVALID_PARAMS);
+  }
+  ASSERT_EQ(archive_slice_rm(ar, 6, nullptr), 0);
+  EXPECT_EQ(archive_slice_cleanup(ar), AR_ERR_NOT_CURRENT_SLICE);
+  EXPECT_EQ(Lines(Shown(ar)), third);
+  EXPECT_EQ(Validate(ar), 0);
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_EQ(archive_slice_rm(ar, 2, nullptr), AR_ERR_READ_ONLY);
+}
+
+CO_TEST(SliceCleanup, TheOpenSliceIsAsItWasCreated) {
+  for (const uint8_t type : {AR_SLICE_FULL, AR_SLICE_INCREMENTAL, AR_SLICE_DIFFERENTIAL}) {
+    SCOPED_TRACE(int{type});
+    ArchiveWithSlice ar;
+    WriteHistory(ar);
+    for (const uint32_t id : {5, 4}) ASSERT_EQ(archive_slice_rm(ar, id, nullptr), 0);
+    ASSERT_EQ(archive_slice_create(ar, type), 0);
+    const std::string shown = Lines(Shown(ar));
+    const ar_space_usage usage = ar.Usage();
+    ar_slice slice = ar.Slice();
+
+    Patch(ar, "patched", 7, Noise(150'000, 9));
+    ASSERT_EQ(Put(ar, "new", "small"), 0);
+    ASSERT_EQ(archive_item_rename(ar, "link", "new") < 0, type == AR_SLICE_DIFFERENTIAL);
+    ASSERT_EQ(archive_item_del(ar, "patched", false), 0);
+    ASSERT_EQ(archive_slice_cleanup(ar), 0);
+    ar.Abandon();
+    ar.Reopen(AR_MODE_APPEND);
+
+    slice.last_segment_id = ar.Slice().last_segment_id;
+    EXPECT_EQ(ar.Slice(), slice);
+    EXPECT_EQ(Lines(Shown(ar)), shown);
+    EXPECT_EQ(std::pair(ar.Usage().data, ar.Usage().user), std::pair(usage.data, usage.user));
+    EXPECT_EQ(Put(ar, "goes on", "x"), 0);
+    EXPECT_EQ(Validate(ar), 0);
+  }
+}
+
+// Gives the processor time of the removal, during which another archive must get its work done.
+double RemoveSliceOf(int items) {
+  ArchiveWithSlice ar;
+  ArchiveWithSlice other;
+  for (int i = 0; i < items; ++i) EXPECT_EQ(Put(ar, kiv_format("folder/%d", i), "bytes"), 0);
+  EXPECT_EQ(archive_slice_finish(ar), 0);
+  EXPECT_EQ(archive_commit(ar), 0);
+
+  ar_progress progress;
+  int turns = 0;
+  const kiv_co_ref neighbour = spawn([&] {
+    for (; progress.processed < static_cast<uint64_t>(items); kiv_co_schedule()) {
+      if (progress.processed == 0) continue;
+      ar_item* item = nullptr;
+      EXPECT_EQ(archive_item_query(ar, "folder/0", 1, &item), AR_ERR_INVALID_PARAMS);
+      EXPECT_EQ(Put(other, std::to_string(++turns), "bytes"), 0);
+      if (turns == 5) break;
+    }
+  });
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(archive_slice_rm(ar, 1, &progress), 0);
+  const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  kiv_co_join(neighbour);
+  EXPECT_EQ(turns, 5);
+  EXPECT_EQ(progress.permille, 1000U);
+  return seconds;
+}
+
+CO_TEST(SliceRemoval, LetsOtherArchivesWorkAndKeepsItemsShut) { RemoveSliceOf(5000); }
+
+// By hand, on a quiet machine: --gtest_also_run_disabled_tests.
+CO_TEST(SliceRemoval, DISABLED_TakesLinearTime) {
+  const double once = RemoveSliceOf(100'000);
+  const double twice = RemoveSliceOf(200'000);
+  std::printf("100,000 items: %.2f s, 200,000: %.2f s\n", once, twice);
+  EXPECT_LT(twice, 3 * once);
+}
+
+}  // namespace
