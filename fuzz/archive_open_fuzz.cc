@@ -1,0 +1,141 @@
+// Opens a damaged archive below TMPDIR, reads it, and then writes to it. The input is a list of
+// changes to a real archive of several volumes, after which the checksums are put right: a page
+// among those of the last header and the CI pages, an offset of two bytes, and a value. Whatever
+// they are, every call must return, and a reader must change nothing.
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <span>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "libkiv_io/bug.h"
+#include "libkiv_io/process.h"
+#include "libvornik/archive.h"
+#include "libvornik/archive/testing/items.h"
+#include "libvornik/local.h"
+#include "libvornik/pages/cache.h"
+#include "libvornik/slice.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Files = std::map<std::string, std::string>;
+
+class Scratch {
+ public:
+  Scratch() {
+    if (!mkdtemp(path_.data())) std::abort();
+  }
+  ~Scratch() { fs::remove_all(path_); }
+
+  Files Read() const {
+    Files files;
+    for (const auto& entry : fs::directory_iterator(path_)) {
+      std::ostringstream bytes;
+      bytes << std::ifstream(entry.path()).rdbuf();
+      files[entry.path()] = bytes.str();
+    }
+    return files;
+  }
+
+  void Write(const Files& files) const {
+    for (const auto& entry : fs::directory_iterator(path_)) fs::remove(entry.path());
+    for (const auto& [path, bytes] : files) std::ofstream(path) << bytes;
+  }
+
+  // Gives the result of the open, or else of the close.
+  int Use(uint32_t mode, void (*work)(archive*)) const {
+    ar_page_cache_purge(ar_get_global_page_cache());
+    ar_io_dir* dir = nullptr;
+    KIV_ASSERT(ar_io_open_local_dir(path_, nullptr, &dir, nullptr) == 0);
+    archive* ar = archive_alloc();
+    int result = archive_open(ar, dir, "a.qmrf", mode, nullptr);
+    if (result == 0) {
+      work(ar);
+      result = archive_close(ar, nullptr);
+    }
+    archive_free(ar);
+    ar_io_dir_put(dir);
+    return result;
+  }
+
+ private:
+  std::string path_ = fs::temp_directory_path() / "archive-fuzz-XXXXXX";
+};
+
+void AddSlice(archive* ar) {
+  archive_slice_finish(ar);
+  archive_slice_create(ar, archive_get_slice_cnt(ar) == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL);
+  Put(ar, "small", "bytes");
+  Put(ar, "large", std::string(100'000, 'x'));
+  archive_commit(ar);
+}
+
+// Only their beginnings: a made-up size is no damage, since an item may be all holes.
+void ReadItems(archive* ar) {
+  for (const char* name : {"small", "large"}) {
+    ar_item* item = nullptr;
+    if (archive_item_query(ar, name, AR_LATEST_SLICE, &item) < 0) continue;
+    std::string bytes(200'000, '?');
+    archive_item_read_simple(item, 0, 0, bytes.data(), bytes.size());
+    archive_item_close(item);
+  }
+}
+
+Files MakeArchive(const Scratch& scratch) {
+  const int result = scratch.Use(AR_MODE_REWRITE | AR_OPEN_CREATE, [](archive* ar) {
+    archive_set_split_size(ar, 4 * AR_PAGE_SIZE);
+    archive_set_dedup(ar, true);
+    AddSlice(ar);
+    AddSlice(ar);
+  });
+  KIV_ASSERT(result == 0);
+  return scratch.Read();
+}
+
+// The last few pages of these two types, the newest first.
+std::vector<uint8_t*> PagesToDamage(Files& files) {
+  std::vector<uint8_t*> pages;
+  const auto collect = [&](std::string& bytes) {
+    for (size_t at = 0; at < bytes.size(); at += AR_PAGE_SIZE) {
+      auto* page = reinterpret_cast<uint8_t*>(&bytes[at]);
+      if (page[1] == AR_PAGE_HDR || page[1] == AR_PAGE_CI) pages.insert(pages.begin(), page);
+    }
+  };
+  // The name of volume 0 sorts last.
+  collect(files.rbegin()->second);
+  for (auto file = files.begin(); std::next(file) != files.end(); ++file) collect(file->second);
+  pages.resize(4);
+  return pages;
+}
+
+void Fuzz(std::span<const uint8_t> input) {
+  static const Scratch scratch;
+  static const Files whole = MakeArchive(scratch);
+  Files files = whole;
+  const std::vector<uint8_t*> pages = PagesToDamage(files);
+  for (; input.size() >= 4; input = input.subspan(4)) {
+    uint8_t* page = pages[input[0] % pages.size()];
+    page[AR_PAGE_HEADER_SIZE + (input[1] << 8 | input[2]) % AR_PAGE_PAYLOAD_SIZE] = input[3];
+  }
+  for (uint8_t* page : pages) ar_page_fill_header(page, page[1]);
+  scratch.Write(files);
+
+  if (scratch.Use(AR_MODE_READONLY, ReadItems) == AR_ERR_CORRUPTED) return;
+  KIV_ASSERT(scratch.Read() == files);
+  scratch.Use(input.size() % 2 == 0 ? AR_MODE_REWRITE : AR_MODE_APPEND, AddSlice);
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  // It never ends: workers that ended after OpenSSL would leak their state.
+  static kiv_process& process = *new kiv_process;
+  [[maybe_unused]] static const int started = kiv_process_start(process, "fuzz");
+  run_in(process, [&] { Fuzz({data, size}); });
+  return 0;
+}
