@@ -80,11 +80,12 @@ void WriteHistory(archive* ar) {
   const uint64_t created = 1234;
   const uint64_t finished = 5678;
   ASSERT_EQ(archive_slice_create_ex(ar, AR_SLICE_FULL, 9, 0x51, nullptr, &created), 0);
-  for (const char* name : {"one", "two", "shrinks", "gone", "a\\b"}) {
+  for (const char* name : {"one", "two", "shrinks", "gone", "a\\b", "left"}) {
     ASSERT_EQ(Put(ar, name, Noise(150'000, name[0])), 0);
   }
   Patch(ar, "one", kMiB, "behind a hole", 3);
   ASSERT_EQ(archive_item_link(ar, "link", "one"), 0);
+  ASSERT_EQ(archive_item_link(ar, "right", "left"), 0);
   ASSERT_EQ(archive_slice_finish_ex(ar, &finished), 0);
 
   ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
@@ -99,6 +100,7 @@ void WriteHistory(archive* ar) {
     }
   }
   Truncate(ar, "shrinks", 10);
+  Truncate(ar, "left", 10);
   for (const char* name : {"gone", "a\\b"}) ASSERT_EQ(archive_item_del(ar, name, false), 0);
   ASSERT_EQ(archive_item_link(ar, "twin", "two"), 0);
 
@@ -107,6 +109,7 @@ void WriteHistory(archive* ar) {
   Patch(ar, "two", 0, "one way");
   Patch(ar, "twin", 9, "and another");
   ASSERT_EQ(archive_item_rename(ar, "one", "link"), 0);
+  ASSERT_EQ(archive_item_rename(ar, "renamed", "right"), 0);
   ar_item* item = nullptr;
   ASSERT_EQ(archive_item_add(ar, "ab", 7, &item), 0);
   ASSERT_EQ(archive_item_close(item), 0);
