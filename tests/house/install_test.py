@@ -1,14 +1,21 @@
 """What `cmake --install` delivers works away from the tree, wherever the prefix is moved."""
 
 import os
+import re
 import subprocess
 import tempfile
+import time
 import unittest
+import urllib.request
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
+from tests.service import Service
+
+ROOT = Path(__file__).parents[2]
 BUILD = Path(os.environ["TRELVIK_BUILD"])
 COMPILER = os.environ["TRELVIK_COMPILER"]
+SANITIZE = os.environ["TRELVIK_SANITIZE"]
 
 
 def run(*command, **options):
@@ -39,3 +46,45 @@ class Installed(unittest.TestCase):
         check = [COMPILER, "-std=c++20", "-fsyntax-only", "-xc++", f"-I{include}"]
         with ThreadPoolExecutor(4) as pool:
             self.assertTrue(list(pool.map(lambda each: run(*check, each), include.glob("*/*.h"))))
+
+    def build_example(self, name):
+        build = self.folder / "examples"
+        flags = "-Wall -Werror" + (f" -fsanitize={SANITIZE}" if SANITIZE else "")
+        run("cmake", "-S", ROOT / "examples", "-B", build, "-GNinja",
+            f"-DCMAKE_PREFIX_PATH={self.prefix}", f"-DCMAKE_CXX_COMPILER={COMPILER}",
+            f"-DCMAKE_CXX_FLAGS={flags}")
+        run("cmake", "--build", build, "--target", name)
+        return build / name
+
+    def test_the_archive_example(self):
+        command = self.build_example("archive"), self.folder
+        right, wrong = (os.environ | {"ARCHIVE_PASSWORD": each} for each in ("right", "wrong"))
+        run(*command, env=right)
+        self.assertRaisesRegex(AssertionError, "(?i)password", run, *command, env=wrong)
+        self.assertEqual(run(*command, env=right), "home/note: note 1\nhome/note: note 2\n")
+
+    def test_the_storage_client_example(self):
+        with Service({"https_port": 0}) as service:
+            where = service.describe()
+            said = run(self.build_example("storage_client"), where["gateway"]["host_port"],
+                       service.client_certificate()["pem"], where["authority"])
+        self.assertEqual(said, "Hello, storage.\ngreeting: 15 bytes\n")
+
+    def test_the_metrics_example(self):
+        pipes = {"stdin": subprocess.PIPE, "stdout": subprocess.PIPE, "text": True}
+        direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
+        with subprocess.Popen([self.build_example("metrics")], **pipes) as program:
+            url = program.stdout.readline().strip()
+            print("one\ntwo", file=program.stdin, flush=True)
+            deadline = time.monotonic() + 30
+            while b'lines_total{kind="text"} 2' not in direct.open(url).read():
+                self.assertLess(time.monotonic(), deadline)
+                time.sleep(0.01)
+        self.assertEqual(program.returncode, 0)
+
+    def test_the_manuals_quote_the_examples(self):
+        for page in "archives", "storage-client", "metrics":
+            text = (ROOT / f"docs/{page}.md").read_text()
+            example = (ROOT / re.search(r"examples/\w+\.cc", text)[0]).read_text()
+            for quoted in re.findall(r"```cpp\n(.*?)```", text, re.DOTALL):
+                self.assertIn(" ".join(quoted.split()), " ".join(example.split()), page)
