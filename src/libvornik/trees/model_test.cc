@@ -14,6 +14,7 @@
 #include "libvornik/testing/content.h"
 #include "libvornik/trees/iterator.h"
 #include "libvornik/trees/merge.h"
+#include "libvornik/trees/testing/dice.h"
 #include "libvornik/trees/testing/owner.h"
 #include "tests/support/command.h"
 #include "tests/support/temp_dir.h"
@@ -210,13 +211,11 @@ void Work(TreeOwner& owner, const Shape& shape, Changes& random, Model& model, M
 
 class TreeModel : public testing::TestWithParam<Shape> {};
 
-// TRELVIK_SEED gives other runs.
 TEST_P(TreeModel, RandomWorkAgreesWithStdMap) {
   RunningProcess process;
   run_in(process, [] {
     const Shape& shape = GetParam();
-    const char* seed = std::getenv("TRELVIK_SEED");
-    Changes random(shape, seed != nullptr ? std::atoi(seed) : 1);
+    Changes random(shape, Dice::Seed());
     const TestSupport::TempDir folder;
     // So small a cache that look-ups wait for pages, while merges go on.
     TreeOwner owner(folder.Path(), FactoryOf(shape), 8 * shape.threshold + 100'000);
@@ -363,6 +362,37 @@ CO_TEST(TreeFailure, AFailedMergeStopsTheTreeAndSparesWhatWasSaved) {
     EXPECT_EQ(owner.Save(), AR_ERR_NO_SPACE);
 
     owner.fault = nullptr;
+    owner.Reload();
+    ASSERT_TRUE(ReadAll(owner.tree()) == saved.model());
+  }
+}
+
+// A merge only queues its pages, so the storage's failure reaches whoever writes or syncs next.
+CO_TEST(TreeFailure, AStorageThatFailsUnderAMergeStopsTheTreeAndSparesWhatWasSaved) {
+  const TestSupport::TempDir folder;
+  TreeOwner owner(folder.Path(), FactoryOf(Generations::kShape), 0);
+  Generations saved;
+  for (int round = 0; round < 16; ++round) {
+    SCOPED_TRACE(round);
+    ASSERT_EQ(saved.Next(owner.get()), 0);
+    ASSERT_EQ(owner.Save(), 0);
+    ASSERT_EQ(lsm_merge_wait_all(owner.tree()), 0);
+
+    // The write is lost, or torn; or a merge cannot read what it is to merge.
+    const bool reading = round % 4 == 3;
+    if (reading) owner.Reload();
+    owner.tree().io->write.threshold = AR_PAGE_SIZE;
+    owner.storage.Nth(reading ? "read" : "write", 1 + round / 2,
+                      {.error = KIV_ERR_NO_SPACE, .carried_out = round % 4 == 1, .count = 5000});
+    Generations lost = saved;
+    int result = 0;
+    while (result == 0 && lost.number() < saved.number() + 500) result = lost.Next(owner.get());
+    EXPECT_EQ(result, AR_ERR_NO_SPACE);
+    EXPECT_EQ(lsm_flush(owner.tree()), AR_ERR_NO_SPACE);
+    EXPECT_EQ(lost.Next(owner.get()), AR_ERR_NO_SPACE);
+    EXPECT_EQ(owner.Save(), AR_ERR_NO_SPACE);
+
+    owner.storage.judge = nullptr;
     owner.Reload();
     ASSERT_TRUE(ReadAll(owner.tree()) == saved.model());
   }

@@ -6,14 +6,17 @@
 #include <filesystem>
 #include <mutex>
 
-#include "libvornik/local.h"
+#include "libvornik/engine/testing/rig.h"
 #include "libvornik/trees/filters.h"
 #include "libvornik/trees/merge.h"
 #include "libvornik/trees/validate.h"
 #include "tests/support/temp_dir.h"
 
 TreeOwner::TreeOwner(std::string folder, Factory factory, uint64_t cache_limit)
-    : folder_(std::move(folder)), factory_(std::move(factory)), cache_limit_(cache_limit) {
+    : storage(OpenFolder(folder).get()),
+      folder_(std::move(folder)),
+      factory_(std::move(factory)),
+      cache_limit_(cache_limit) {
   Open();
 }
 
@@ -22,9 +25,9 @@ void TreeOwner::Open() {
   io_->cache = new ar_page_cache;
   ar_page_cache_init(io_->cache);
   io_->cache->size_limit = cache_limit_;
+  ar_io_dir* dir = storage.get();
   ar_io_file* file = nullptr;
-  KIV_ASSERT(ar_io_open_local_file(folder_ + "/pages", KIV_O_RDWR | KIV_O_CREAT, nullptr, &file,
-                                   nullptr) == 0);
+  KIV_ASSERT(dir->ops.open_file(dir, "pages", KIV_O_RDWR | KIV_O_CREAT, &file, nullptr) == 0);
   KIV_ASSERT(ar_io_set_file(io_.get(), AR_MODE_REWRITE, file) == 0);
 
   lsm_params params{.name = "owned", .id = 'O'};

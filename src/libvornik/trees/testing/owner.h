@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "libvornik/testing/faulty_dir.h"
 #include "libvornik/trees/lsm.h"
 
 // What an archive is to its trees, for one tree in a folder. It keeps the superblock in a file,
@@ -35,6 +36,7 @@ class TreeOwner {
 
   // Asked first by the hooks "write", "persist" and "free", which give its failure.
   std::function<int(std::string_view hook)> fault;
+  FaultyDir storage;  // Under the engine.
   uint64_t reused_pages = 0;
 
  private:
