@@ -3,9 +3,9 @@
 // give, for the latter, our time over the better yardstick's: in wall or in processor time,
 // whichever is worse for us.
 //
-//     trees_bench [entries [store]]
+//     trees_bench [entries [store [cache MiB]]]
 //
-// With the name of a store only that runs, with the large cache: for a profiler.
+// With the name of a store only that runs, by default with the large cache: for a profiler.
 
 #include <algorithm>
 #include <array>
@@ -170,7 +170,7 @@ int main(int argc, char** argv) {
     if (argc > 2) {
       const auto* alone = std::ranges::find(kContenders, argv[2], &Contender::name);
       Require(alone != std::end(kContenders), "the name of a store");
-      Run(*alone, entries, cache_size);
+      Run(*alone, entries, argc > 3 ? std::stoull(argv[3]) << 20 : cache_size);
       return;
     }
     Compare(entries, cache_size / 10);

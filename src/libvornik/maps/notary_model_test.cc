@@ -166,6 +166,9 @@ class NotaryModel {
       open_->root.resize(32);
       ASSERT_EQ(lsm_notary_tree_root(map(), open_->root), 0);
       if (dice_.OneIn(4)) Reload();
+      Bytes again(32);
+      ASSERT_EQ(lsm_notary_tree_root(map(), again), 0);
+      ASSERT_EQ(again, open_->root);
     }
     open_->status = dice_.Below(256);
     open_->transaction = AnyBytes(dice_.Below(50));

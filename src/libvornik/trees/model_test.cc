@@ -370,7 +370,9 @@ CO_TEST(TreeFailure, AFailedMergeStopsTheTreeAndSparesWhatWasSaved) {
 // A merge only queues its pages, so the storage's failure reaches whoever writes or syncs next.
 CO_TEST(TreeFailure, AStorageThatFailsUnderAMergeStopsTheTreeAndSparesWhatWasSaved) {
   const TestSupport::TempDir folder;
-  TreeOwner owner(folder.Path(), FactoryOf(Generations::kShape), 0);
+  Shape shape = Generations::kShape;
+  shape.filters = false;  // Else the filter's write would report what a node's has kept quiet.
+  TreeOwner owner(folder.Path(), FactoryOf(shape), 0);
   Generations saved;
   for (int round = 0; round < 16; ++round) {
     SCOPED_TRACE(round);
