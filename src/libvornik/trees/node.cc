@@ -133,7 +133,9 @@ int lsm_page_io_wait(lsm& tree, int level, ar_page* page) {
       node->format == tree.format && (tree.has_key || !is_encrypted(node->header))) {
     return 0;
   }
-  return load_node(tree, level, page);
+  const int error = load_node(tree, level, page);
+  // A node whose write has failed reads as damage, and a full disk would pass for a bad archive.
+  return error == AR_ERR_CORRUPTED && tree.io->write.error ? tree.io->write.error : error;
 }
 
 int lsm_page_read(lsm& tree, int level, ar_page_ref& page, uint64_t offset) {
