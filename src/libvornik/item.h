@@ -61,7 +61,7 @@ TRELVIK_EXPORT int archive_item_add(archive* ar, ar_name name, uint8_t type, ar_
 // a removed slice.
 TRELVIK_EXPORT int archive_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item** item);
 // Opens a version that a listing or query gave, without looking its name up. Null if no more items
-// can be opened just now.
+// can be opened just now. If the version has gone since, it is an item without a name (see below).
 TRELVIK_EXPORT ar_item* archive_item_open_by_info(archive* ar, const ar_item_info* info);
 // The last close hands the item's buffered bytes to the archive. Gives the archive's write error.
 TRELVIK_EXPORT int archive_item_close(ar_item* item);

@@ -20,8 +20,13 @@ class ar_items {
 
   // While it is set, opening or changing an item is AR_ERR_INVALID_PARAMS. For work that rewrites
   // the maps inside a transaction, which keeps no other writer out.
-  void set_frozen(bool frozen) { frozen_ = frozen; }
+  void set_frozen(bool frozen) {
+    frozen_ = frozen;
+    ++epoch_;
+  }
   bool frozen() const { return frozen_; }
+  // 0 until the first such work. What was read in one epoch may have gone in the next.
+  uint64_t epoch() const { return epoch_; }
   // The same for changes alone: items can still be opened for reading.
   void set_changes_barred(bool barred) { changes_barred_ = barred; }
   bool changes_barred() const { return changes_barred_ || frozen_; }
@@ -41,6 +46,7 @@ class ar_items {
 
   std::map<std::pair<uint64_t, uint32_t>, ar_item*> records_;
   uint32_t open_count_ = 0;
+  uint64_t epoch_ = 0;
   bool frozen_ = false;
   bool changes_barred_ = false;
 };

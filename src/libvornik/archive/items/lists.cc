@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "libkiv_io/bug.h"
+#include "libvornik/archive/items/items.h"
 #include "libvornik/archive/items/logging.h"
 #include "libvornik/archive/items/names.h"
 #include "libvornik/archive/items/versions.h"
@@ -21,6 +22,7 @@ struct ar_list_position {
   uint32_t base_slice = 0;
   uint32_t lower_slice = 0;
   uint32_t upper_slice = 0;
+  uint64_t epoch = 0;
   std::string name;             // Whose entries are being passed.
   bool wants_complete = false;  // Its newest version was incomplete.
   uint32_t deleted_in = 0;      // Its deletion is still to be reported.
@@ -84,7 +86,7 @@ verdict judge(const ar_item_list& list, ar_list_position& at, ar_item_info& entr
 }
 
 // `found` tells whether the iterator stands on an entry.
-int find_listable(ar_item_list& list, int found) {
+int skip_to_listable(ar_item_list& list, int found) {
   lsm_iter& iter = list.position->iter;
   for (; found > 0; found = lsm_lookup_next(iter)) {
     lsm_key2item_info(iter.key, &list.item);
@@ -95,6 +97,11 @@ int find_listable(ar_item_list& list, int found) {
     return 1;
   }
   return found;
+}
+
+int find_listable(ar_item_list& list, int found) {
+  const ar_list_position& at = *list.position;
+  return ar_unless_removed(list.ar, at.upper_slice, at.epoch, skip_to_listable(list, found));
 }
 
 int check_inputs(archive* ar, const ar_item_list& list) {
@@ -122,6 +129,7 @@ int check_inputs(archive* ar, const ar_item_list& list) {
 }
 
 int start_listing(archive* ar, ar_item_list& list) {
+  const uint64_t epoch = ar->items->epoch();
   ar_slice slice;
   int result = check_inputs(ar, list);
   if (result == 0) result = ar_resolve_slice(ar, list.slice_id, &slice);
@@ -136,6 +144,7 @@ int start_listing(archive* ar, ar_item_list& list) {
 
   list.position = std::make_shared<ar_list_position>(*ar->maps->items);
   ar_list_position& at = *list.position;
+  at.epoch = epoch;
   at.base_slice = slice.base_id;
   at.lower_slice = list.show_changes ? list.start_slice_id : slice.base_id;
   // A slice that is created while the listing runs is not the one that was asked for.
@@ -236,9 +245,7 @@ int ar_item_list_start(archive* ar, ar_item_list* list) {
   return release_unless_found(list, start_listing(ar, *list));
 }
 
-int ar_item_list_next(ar_item_list* list) {
-  return advance(list, find_listable);
-}
+int ar_item_list_next(ar_item_list* list) { return advance(list, find_listable); }
 
 void ar_item_list_release(ar_item_list* list) { release(list); }
 
@@ -256,9 +263,7 @@ int ar_item_list_versions_start(archive* ar, ar_item_versions_list* list) {
   return release_unless_found(list, find_version(*list, found));
 }
 
-int ar_item_list_versions_next(ar_item_versions_list* list) {
-  return advance(list, find_version);
-}
+int ar_item_list_versions_next(ar_item_versions_list* list) { return advance(list, find_version); }
 
 void ar_item_list_versions_release(ar_item_versions_list* list) { release(list); }
 
@@ -272,9 +277,7 @@ int ar_item_link_list_start(archive* ar, uint64_t data_id, uint32_t slice_id,
   return release_unless_found(list, find_link(*list, found));
 }
 
-int ar_item_link_list_next(ar_item_link_list* list) {
-  return advance(list, find_link);
-}
+int ar_item_link_list_next(ar_item_link_list* list) { return advance(list, find_link); }
 
 void ar_item_link_list_release(ar_item_link_list* list) { release(list); }
 
@@ -284,7 +287,7 @@ int archive_item_exists(archive* ar, ar_name name, uint32_t slice_id) {
   ar_slice slice;
   if (const int result = ar_resolve_slice(ar, slice_id, &slice); result < 0) return result;
   ar_item_info info;
-  const int found = ar_item_query_range(ar, name, slice.base_id, slice.id, &info);
+  const int found = ar_item_query(ar, name, slice.id, &info);
   return found <= 0 ? found : static_cast<int>(info.completed && info.name == name);
 }
 

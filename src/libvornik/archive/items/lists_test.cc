@@ -2,6 +2,7 @@
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/open_item.h"
+#include "libvornik/upkeep.h"
 
 namespace {
 
@@ -125,6 +126,27 @@ CO_TEST(ItemLists, TellOfVersionsAndLinks) {
   EXPECT_EQ(SliceInRange(ar, "new", 1, 3), 2);
   EXPECT_EQ(SliceInRange(ar, "gone", 1, 4), 1);
   EXPECT_EQ(SliceInRange(ar, "gone", 2, 4), AR_ERR_NOT_FOUND);
+}
+
+CO_TEST(ItemLists, OneThatARemovalOvertakesFailsAndItsItemsDoNotReadAsHoles) {
+  const TestStorage storage;
+  const TestArchive ar(storage);
+  BackUp(ar, {{"a", "one"}, {"b", "one"}, {"c", "one"}});
+  BackUp(ar, {{"a", "two"}, {"b", "two"}}, AR_SLICE_INCREMENTAL);
+  ar_item_list kept{.slice_id = 1};
+  ar_item_list doomed{.slice_id = 2};
+  ASSERT_EQ(ar_item_list_start(ar, &kept), 1);
+  ASSERT_EQ(ar_item_list_start(ar, &doomed), 1);
+  ASSERT_EQ(archive_slice_rm(ar, 2, nullptr), 0);
+
+  for (const auto& [list, result] : {std::pair{&kept, 3}, {&doomed, AR_ERR_NOT_FOUND}}) {
+    ar_item* item = archive_item_open_by_info(ar, &list->item);
+    char bytes[3];
+    EXPECT_EQ(archive_item_read_simple(item, 0, 0, bytes, sizeof bytes), result);
+    EXPECT_EQ(archive_item_close(item), 0);
+    EXPECT_EQ(ar_item_list_next(list), std::min(result, 1));
+    ar_item_list_release(list);
+  }
 }
 
 CO_TEST(ItemLists, WhatARemovedSliceHasLeftBehindIsNoBackup) {

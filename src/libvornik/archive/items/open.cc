@@ -17,8 +17,9 @@
 
 namespace {
 
-int refuse_while_frozen(archive* ar, ar_name name) {
-  if (!ar->items->frozen()) return 0;
+// `epoch` is that of the call's start.
+int refuse_while_frozen(archive* ar, ar_name name, uint64_t epoch) {
+  if (!ar->items->frozen() && ar->items->epoch() == epoch) return 0;
   ar_item_log(KIV_LOG_ERROR, ar, "can't open '%.*s' while a slice is being cleaned or removed",
               AR_NAME(name));
   return AR_ERR_INVALID_PARAMS;
@@ -126,7 +127,8 @@ int archive_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item** i
               slice_id);
   *item = nullptr;
   if (!ar_name_can_be_looked_up(ar, name)) return AR_ERR_INVALID_PARAMS;
-  if (const int refusal = refuse_while_frozen(ar, name); refusal < 0) return refusal;
+  const uint64_t epoch = ar->items->epoch();
+  if (const int refusal = refuse_while_frozen(ar, name, epoch); refusal < 0) return refusal;
   const ar_name_lock lock(ar, name);
   ar_held_version version(ar);
   const int found = look_up_to_read(version, name, slice_id);
@@ -140,7 +142,7 @@ int archive_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item** i
     return AR_ERR_NOT_FOUND;
   }
   // A removal may have begun during the lookup.
-  if (const int refusal = refuse_while_frozen(ar, name); refusal < 0) return refusal;
+  if (const int refusal = refuse_while_frozen(ar, name, epoch); refusal < 0) return refusal;
   *item = ar_item_acquire(ar, std::move(version.info), ar_item_alloc(ar));
   return *item != nullptr ? 1 : AR_ERR_TOO_MANY_FILES;
 }
@@ -157,6 +159,7 @@ int archive_item_query_info(archive* ar, ar_name name, uint32_t slice_id, ar_ite
 }
 
 ar_item* archive_item_open_by_info(archive* ar, const ar_item_info* info) {
+  const uint64_t epoch = ar->items->epoch();
   ar_item_info version = *info;
   int found = version.deleted ? find_slice_before_deletion(ar, &version) : 1;
   const ar_lock link(ar->locks->links, version.data_id);
@@ -166,8 +169,13 @@ ar_item* archive_item_open_by_info(archive* ar, const ar_item_info* info) {
     found = ar_item_current_value(ar, version.data_id, &present);
     if (found > 0 && present.linked) present.name = version.name;
     if (found > 0) version = std::move(present);
+  } else if (found > 0 && epoch != 0) {
+    // A removal may have taken it since it was listed, and it would read as holes.
+    uint32_t newest = 0;
+    found = ar_item_lookup_slice_id(ar, version.data_id, version.slice_id, &newest);
+    if (found > 0 && newest != version.slice_id) found = 0;
   }
-  if (found < 0 || refuse_while_frozen(ar, info->name) < 0) return nullptr;
+  if (found < 0 || refuse_while_frozen(ar, info->name, epoch) < 0) return nullptr;
   auto spare = ar_item_alloc(ar);
   if (found > 0) return ar_item_acquire(ar, std::move(version), std::move(spare));
   // The version is no more, and its record is one that has lost its last name.

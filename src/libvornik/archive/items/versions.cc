@@ -41,12 +41,21 @@ int ar_resolve_slice(archive* ar, uint32_t slice_id, ar_slice* slice) {
   return slice->deleted || record_has_gone ? AR_ERR_NOT_FOUND : 0;
 }
 
+int ar_unless_removed(archive* ar, uint32_t slice_id, uint64_t epoch, int found) {
+  if (found < 0 || (ar->items->epoch() == epoch && !ar->items->frozen())) return found;
+  ar_slice slice;
+  const int result = ar_resolve_slice(ar, slice_id, &slice);
+  return result < 0 ? result : found;
+}
+
 int ar_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item_info* info) {
   if (slice_id == AR_LATEST_SLICE) slice_id = ar_slice_last_id(ar);
   if (slice_id == 0 || slice_id >= ar->slices->next_id()) return 0;
+  const uint64_t epoch = ar->items->epoch();
   ar_slice slice;
   if (const int result = ar_resolve_slice(ar, slice_id, &slice); result < 0) return result;
-  return ar_item_query_range(ar, name, slice.base_id, slice.id, info);
+  const int found = ar_item_query_range(ar, name, slice.base_id, slice.id, info);
+  return ar_unless_removed(ar, slice.id, epoch, found);
 }
 
 int ar_item_query_range(archive* ar, ar_name name, uint32_t lowest, uint32_t highest,

@@ -21,6 +21,9 @@ inline uint32_t ar_current_slice_id(archive* ar) { return ar->slices->current().
 // yet, the newest. AR_ERR_NOT_FOUND if there is none or the slice was removed, since the entries
 // that it has left behind are only part of a backup.
 int ar_resolve_slice(archive* ar, uint32_t slice_id, ar_slice* slice);
+// For whoever has resolved a slice in `epoch` and read its entries since: gives `found`, unless a
+// removal has overtaken the reading. Then what was found is not what the slice has shown.
+int ar_unless_removed(archive* ar, uint32_t slice_id, uint64_t epoch, int found);
 
 // Both may find another spelling of the name under path order; `info->name` tells.
 
