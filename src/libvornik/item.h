@@ -110,7 +110,8 @@ TRELVIK_EXPORT int archive_item_del(archive* ar, ar_name name, bool recursive);
 // Not the main stream, and none that is open. Makes the item incomplete.
 TRELVIK_EXPORT int archive_item_del_stream(ar_item* item, uint8_t stream_id);
 // Closes the item in any case, and takes back all that the current slice holds of it, so that its
-// names show their older versions again. Nobody else may have it open.
+// names show their older versions again: in a differential, those of the full slice. Nobody else
+// may have it open.
 TRELVIK_EXPORT int archive_item_undo(ar_item* item);
 
 // A bounded collection of listed items. Needs no event loop.

@@ -1,4 +1,5 @@
 // Deleting items and streams, and taking back what the current slice did to an item.
+#include <map>
 #include <vector>
 
 #include "libkiv_io/format.h"
@@ -13,6 +14,7 @@
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/item.h"
 #include "libvornik/item_list.h"
+#include "libvornik/maps/link_map.h"
 #include "libvornik/maps/name_map.h"
 #include "libvornik/maps/notary_map.h"
 
@@ -126,13 +128,52 @@ int ar_item_del_children(archive* ar, const std::string& name, uint64_t* deleted
   return more;
 }
 
+// Copies that were made for names of the base, by the data id that those have there.
+using base_copies = std::map<uint64_t, uint64_t>;
+
+int restore_from_base(archive* ar, ar_item_info version, base_copies& copies) {
+  uint64_t& copy_id = copies[version.data_id];
+  if (copy_id != 0) {
+    // The copy has a name already, so others may be at work on it.
+    const ar_lock link(ar->locks->links, copy_id);
+    ar_item_info copy;
+    const int found = ar_item_current_value(ar, copy_id, &copy);
+    if (found != 0) return found < 0 ? found : ar_item_add_name(ar, &copy, version.name);
+  }
+  const int result = ar_duplicate_item(ar, &version);
+  copy_id = version.data_id;
+  return result;
+}
+
+// Beneath a differential's entry may lie that of an incremental, which it does not build on. Then
+// the entry is replaced, in one step since the name is not locked, and this gives 1.
+int cover_incrementals(archive* ar, ar_name name, base_copies& copies) {
+  const ar_slice slice = ar->slices->current();
+  if (slice.type != AR_SLICE_DIFFERENTIAL) return 0;
+  ar_item_info beneath;
+  ar_item_info base;
+  const int is_beneath = ar_item_query_range(ar, name, slice.base_id, slice.id - 1, &beneath);
+  if (is_beneath < 0) return is_beneath;
+  const int in_base = ar_item_query_range(ar, name, slice.base_id, slice.base_id, &base);
+  if (in_base < 0) return in_base;
+  if (is_beneath == in_base && (in_base == 0 || beneath.slice_id == base.slice_id)) return 0;
+  const int result = in_base > 0 ? restore_from_base(ar, std::move(base), copies)
+                                 : lsm_item_name_add_deleted(ar->maps->items, name, slice.id);
+  return result < 0 ? result : 1;
+}
+
 int remove_all_names(archive* ar, const ar_item_info& info) {
   std::vector<std::string> names;
   if (const int result = ar_item_names(ar, info.data_id, info.slice_id, &names); result < 0) {
     return result;
   }
+  base_copies copies;
   for (const std::string& name : names) {
-    const int result = archive_item_rm_name(ar, name, info.slice_id, info.data_id);
+    const int covered = cover_incrementals(ar, name, copies);
+    if (covered < 0) return covered;
+    const int result = covered > 0
+                           ? link_map_del(ar->maps->links, info.data_id, info.slice_id, name)
+                           : archive_item_rm_name(ar, name, info.slice_id, info.data_id);
     if (result < 0) return result;
   }
   return release_item(ar, info);

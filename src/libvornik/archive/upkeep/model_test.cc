@@ -32,6 +32,20 @@ struct World {
   bool Writing() const { return !slices.empty() && slices.back().record.unfinished; }
   uint32_t OpenId() const { return Writing() ? slices.back().record.id : 0; }
   Picture& Shown() { return slices.back().shown; }
+  // The full slice of the newest chain, unless it was removed.
+  const Slice* Base() const {
+    for (const Slice& slice : slices) {
+      if (slice.record.id == slices.back().record.base_id) return &slice;
+    }
+    return nullptr;
+  }
+  // A version of the open slice with the same content, which the archive shows under `name`.
+  VersionPtr Copy(const std::string& name, const Version& old) const {
+    const auto copy = std::make_shared<Version>(old);
+    copy->slice_id = OpenId();
+    copy->data_id = InfoOf(ar, name).data_id;
+    return copy;
+  }
 
   template <class... Words>
   void Note(const Words&... words) {
@@ -148,10 +162,7 @@ class Writer {
       EXPECT_FALSE(fellow->data_id == old->data_id && fellow->last_edit == old->last_edit)
           << name << " has not joined " << other;
     }
-    const auto version = std::make_shared<Version>(*old);
-    version->slice_id = world_.OpenId();
-    version->data_id = data_id;
-    return version;
+    return world_.Copy(name, *old);
   }
 
   void Open() {
@@ -291,12 +302,20 @@ class Writer {
     const int expected = shared ? AR_ERR_INVALID_PARAMS : Refusal(version);
     EXPECT_EQ(archive_item_undo(handle), expected);
     if (expected != 0) return world_.Note("  refused");
+    const Slice& slice = world_.slices.back();
+    const Picture& ground =
+        slice.record.type == AR_SLICE_DIFFERENTIAL ? world_.Base()->shown : slice.before;
+    Picture& shown = world_.Shown();
+    std::map<VersionPtr, VersionPtr> copies;
     for (const std::string& name : names_) {
-      if (Find(world_.Shown(), name) != version) continue;
-      world_.Shown().erase(name);
-      if (const VersionPtr older = Find(world_.slices.back().before, name)) {
-        world_.Shown()[name] = older;
-      }
+      if (Find(shown, name) != version) continue;
+      shown.erase(name);
+      const VersionPtr older = Find(ground, name);
+      if (!older) continue;
+      shown[name] = older;
+      if (older == Find(slice.before, name)) continue;
+      if (!copies.contains(older)) copies[older] = world_.Copy(name, *older);
+      shown[name] = copies[older];
     }
   }
 
@@ -548,13 +567,9 @@ class History {
 
   void Create() {
     const Slice* last = world_.slices.empty() ? nullptr : &world_.slices.back();
-    const Slice* base = nullptr;
-    for (const Slice& slice : world_.slices) {
-      if (slice.record.id == last->record.base_id) base = &slice;
-    }
     uint8_t type = dice_.OneIn(5) ? AR_SLICE_DIFFERENTIAL : AR_SLICE_INCREMENTAL;
     if (last == nullptr || dice_.OneIn(12)) type = AR_SLICE_FULL;
-    if (type == AR_SLICE_DIFFERENTIAL && base == nullptr) {
+    if (type == AR_SLICE_DIFFERENTIAL && world_.Base() == nullptr) {
       EXPECT_EQ(archive_slice_create(ar(), type), AR_ERR_INVALID_PARAMS);
       type = AR_SLICE_INCREMENTAL;
     }
@@ -583,15 +598,11 @@ class History {
     Slice& slice = world_.slices.back();
     slice.shown = slice.before;
     if (slice.record.type != AR_SLICE_DIFFERENTIAL) return;
-    const Slice& base = *std::find_if(world_.slices.begin(), world_.slices.end(), [&](auto& other) {
-      return other.record.id == slice.record.base_id;
-    });
+    const Slice& base = *world_.Base();
     slice.shown = base.shown;
     for (const auto& [name, version] : base.shown) {
       if (Find(slice.before, name) == version || slice.shown[name] != version) continue;
-      const auto copy = std::make_shared<Version>(*version);
-      copy->slice_id = slice.record.id;
-      copy->data_id = InfoOf(ar(), name).data_id;
+      const VersionPtr copy = world_.Copy(name, *version);
       for (auto& entry : slice.shown) {
         if (entry.second == version) entry.second = copy;
       }
