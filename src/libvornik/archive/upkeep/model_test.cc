@@ -64,9 +64,8 @@ struct World {
 // open over other steps, commits and the ends of slices.
 class Writer {
  public:
-  Writer(World& world, const std::string& folder, uint64_t seed) : world_(world), dice_{{seed}} {
-    for (const char* name : {"a", "b", "c", "d", "a/e"}) names_.push_back(folder + name);
-  }
+  Writer(World& world, std::vector<std::string> names, uint64_t seed)
+      : world_(world), dice_{{seed}}, names_(std::move(names)) {}
 
   void Step() {
     using Action = void (Writer::*)();
@@ -81,6 +80,21 @@ class Writer {
     for (const auto& [weight, action] : kActions) {
       if ((draw -= weight) < 0) return (this->*action)();
     }
+  }
+
+  // Little happens to linked names in each slice, so that they drift apart under one data id.
+  void Nudge() {
+    if (dice_.OneIn(8)) return Delete();
+    if (!dice_.OneIn(3)) return dice_.OneIn(2) ? Link() : Rename();
+    const auto item = Opened();
+    if (item == items_.end()) return;
+    if (GetStream(*item, true)) {
+      const auto stream = std::prev(streams_.end());
+      dice_.OneIn(2) ? Truncate(*stream, 0) : Change(*stream);
+      Close(stream);
+    }
+    Complete(*item);
+    Close(item);
   }
 
   void CloseAll() {
@@ -200,15 +214,20 @@ class Writer {
     if (item != nullptr) items_.push_back({item, version, label});
   }
 
-  // The usual way of a backup, from the open to the close.
-  void Edit() {
+  ItemRef Opened() {
     const std::size_t open_before = items_.size();
     Open();
-    if (items_.size() == open_before) return;
-    const auto item = std::prev(items_.end());
+    return std::next(items_.begin(), open_before);
+  }
+
+  // The usual way of a backup, from the open to the close.
+  void Edit() {
+    const auto item = Opened();
+    if (item == items_.end()) return;
     if (!dice_.OneIn(6) && GetStream(*item, true)) {
       const auto stream = std::prev(streams_.end());
       for (int left = dice_.Below(4); left >= 0; --left) Change(*stream);
+      if (dice_.OneIn(5)) ShrinkAndGrow(*stream);
       Close(stream);
     }
     if (dice_.OneIn(6)) SetUserValue(*item);
@@ -349,7 +368,7 @@ class Writer {
       world_.Note("flush", stream->label);
       EXPECT_EQ(archive_stream_flush(stream->handle), 0);
     } else if (draw < (stream->writes ? 6 : 11)) {
-      Read(*stream);
+      Read(*stream, Offset(archive_stream_get_size(stream->handle)), Length());
     } else {
       Change(*stream);
     }
@@ -364,6 +383,23 @@ class Writer {
   std::string& Changed(Version& version, uint8_t stream_id) {
     version.last_edit = ++world_.clock;
     return version.streams[stream_id];
+  }
+
+  void Truncate(const Stream& stream, uint64_t size) {
+    world_.Note("truncate", stream.label, size);
+    EXPECT_EQ(archive_stream_truncate(stream.handle, size), 0);
+    Changed(*stream.version, stream.id).resize(size);
+  }
+
+  // The handle has seen the bytes that must not come back.
+  void ShrinkAndGrow(const Stream& stream) {
+    const uint64_t size = stream.version->streams.at(stream.id).size();
+    const uint64_t cut = Offset(size);
+    EXPECT_EQ(archive_stream_flush(stream.handle), 0);
+    Read(stream, cut, 1);
+    Truncate(stream, cut);
+    Truncate(stream, size);
+    Read(stream, cut, Length());
   }
 
   void Change(const Stream& stream) {
@@ -401,10 +437,9 @@ class Writer {
   }
 
   // Piece by piece, with the holes told apart.
-  void Read(const Stream& stream) {
+  void Read(const Stream& stream, uint64_t offset, uint32_t length) {
     const std::string& bytes = stream.version->streams.at(stream.id);
-    const uint64_t offset = dice_.Below(bytes.size() + 1);
-    std::string read(Length(), '?');
+    std::string read(length, '?');
     world_.Note("read", stream.label, offset, read.size());
     std::size_t at = 0;
     for (uint32_t done = 1; done != 0; at += done) {
@@ -413,7 +448,8 @@ class Writer {
       ASSERT_THAT(result, testing::AnyOf(0, AR_ERR_HOLE));
       if (result == AR_ERR_HOLE) std::fill_n(&read[at], done, '\0');
     }
-    EXPECT_TRUE(SameBytes(read.substr(0, at), bytes.substr(offset, read.size())));
+    EXPECT_TRUE(
+        SameBytes(read.substr(0, at), bytes.substr(std::min(offset, bytes.size()), length)));
   }
 
   std::pair<std::string, std::string> TwoNames() {
@@ -489,7 +525,8 @@ class History {
       : scene_(scene),
         dice_{{seed}},
         storage_(scene.storage),
-        writers_{{world_, "", seed * 3 + 1}, {world_, "x/", seed * 3 + 2}} {
+        writers_{{world_, {"a", "b", "c", "d", "a/e"}, seed * 3 + 1},
+                 {world_, {"x", "x/a", "x/a/b"}, seed * 3 + 2}} {
     world_.ar.configure = [this](archive* ar) {
       if (scene_.split_size != 0) archive_set_split_size(ar, scene_.split_size);
       archive_set_punch_hole_thresholds(ar, dice_.OneIn(2) ? 0 : 100, 0, 4096);
@@ -527,8 +564,14 @@ class History {
     EXPECT_EQ(archive_set_compr_lvl(ar(), dice_.Below(3)), 0);
   }
 
-  // One writer alone, or both while commits come between their steps.
+  // Calm times alternate with busy ones, in which one writer works alone, or both do while commits
+  // come between their steps.
   void Work() {
+    if (dice_.OneIn(10)) calm_ = !calm_;
+    if (calm_) {
+      for (int left = dice_.Below(3); left >= 0 && !Failed(); --left) writers_[1].Nudge();
+      return;
+    }
     const auto work = [steps = 1 + dice_.Below(24)](Writer& writer) {
       for (uint64_t step = 0; step < steps && !Failed(); ++step) writer.Step();
     };
@@ -732,6 +775,7 @@ class History {
   World world_;
   Writer writers_[2];
   uint32_t last_id_ = 0;
+  bool calm_ = false;
 
   TestStorage target_storage_;
   TestArchive target_{target_storage_, AR_MODE_REWRITE | AR_OPEN_CREATE};
@@ -750,7 +794,7 @@ TEST_P(RandomHistory, ShowsWhatTheModelShows) {
   const uint64_t first = Setting("TRELVIK_SEED", scene.seed);
   RunningProcess process;
   for (uint64_t seed = first; seed < first + Setting("TRELVIK_RUNS", 1) && !Failed(); ++seed) {
-    run_in(process, [&] { History(scene, seed).Run(scene.upkeep ? 40 : 120); });
+    run_in(process, [&] { History(scene, seed).Run(scene.upkeep ? 70 : 150); });
     EXPECT_FALSE(Failed()) << "with TRELVIK_SEED=" << seed;
   }
 }
