@@ -109,7 +109,7 @@ void report(const char* name, const timing& ours, const timing& curl) {
 }  // namespace
 
 int main() {
-  const TestSupport::StandIn service;
+  const TestSupport::StandIn service(R"({"gateway": {"durable_lag": 67108864}})");
   const TestSupport::TempDir folder;
   const std::string source = folder / "source";
   run(kiv_format("head -c %dM /dev/urandom > %s && sync %s", kFileMiB, ShellQuote(source).c_str(),

@@ -88,6 +88,7 @@ class Session:
 
     def admit(self, seq, carrier, call=None):
         """Whether the number was new; two links can bring it at once."""
+        idle_lanes = []
         with self._mutex:
             if self.is_duplicate(seq, carrier) or self.ended.is_set():
                 return False
@@ -98,30 +99,34 @@ class Session:
                 ready = self._early.pop(self.next_seq)
                 self.next_seq += 1
                 self._gap_since = None
-                if ready:
-                    self._start(ready)
+                if ready and self._enqueue(ready):
+                    idle_lanes.append((ready.lane(), ready.effects))
             if self._early and not self._gap_since:
                 self._gap_since = time.monotonic()
-            return True
+        # Only a fault makes a call wait, and a thread for each would set the pace of a benchmark.
+        for lane, effects in idle_lanes:
+            if effects or len(idle_lanes) > 1:
+                threading.Thread(target=self._run_lane, args=(lane,), daemon=True).start()
+            else:
+                self._run_lane(lane)
+        return True
 
     def check_gap(self):
         with self._mutex:
             if self._gap_since and time.monotonic() - self._gap_since > _GAP_SECONDS:
                 raise Breach(f"number {self.next_seq} never came, but {min(self._early)} did")
 
-    def _start(self, call):
-        """Calls of one lane run one after the other, and lanes side by side."""
+    def _enqueue(self, call):
+        """Calls of one lane run one after the other. Tells whether the lane was idle."""
         if (number := call.fields.get("h")) is not None:
             if number not in self._handles:
                 raise Breach(f"{call.message.name} of handle {number}, which this session lacks")
             call.handle = self._handles[number]
             if call.message.name == "close":
                 del self._handles[number]
-        lane = call.lane()
-        if lane not in self._lanes:
-            self._lanes[lane] = collections.deque()
-            threading.Thread(target=self._run_lane, args=(lane,), daemon=True).start()
-        self._lanes[lane].append(call)
+        was_idle = call.lane() not in self._lanes
+        self._lanes.setdefault(call.lane(), collections.deque()).append(call)
+        return was_idle
 
     def _run_lane(self, lane):
         while True:
