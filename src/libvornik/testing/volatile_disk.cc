@@ -63,8 +63,8 @@ struct VolatileDisk::Slots {
     while (disk.Chance(0.6)) kiv_co_schedule();
     return !disk.dead_;
   }
-  static bool Survives(VolatileDisk& disk) {
-    disk.dead_ = disk.dead_ || disk.calls_left_-- == 0;
+  static bool Survives(VolatileDisk& disk, bool in_sync = false) {
+    if (--disk.calls_left_ < 0 && (in_sync || !disk.dies_in_sync_)) disk.dead_ = true;
     return !disk.dead_;
   }
 
@@ -116,7 +116,7 @@ struct VolatileDisk::Slots {
   static int Sync(ar_io_file* handle, uint32_t /*flags*/, ar_error* /*error*/) {
     VolatileDisk& disk = Of(handle).disk;
     File& file = Of(handle).file;
-    if (!Survives(disk)) return -KIV_ERR_IO;
+    if (!Survives(disk, true)) return -KIV_ERR_IO;
     for (const Change& change : std::exchange(file.unsynced, {})) Apply(change, file.durable);
     return Answers(disk) ? 0 : -KIV_ERR_IO;
   }
@@ -213,7 +213,7 @@ VolatileDisk::~VolatileDisk() {
 
 void VolatileDisk::Revive() {
   EXPECT_EQ(open_files_, 0);
-  dead_ = false;
+  dead_ = dies_in_sync_ = false;
   calls_left_ = INT64_MAX;
 }
 

@@ -52,6 +52,8 @@ class VolatileDisk {
   // So many more changes and syncs succeed. Of the next a part may be done; it fails, and so does
   // every call after it.
   void DieAfter(int calls) { calls_left_ = calls; }
+  // The same, but it holds out until a file is to be synced.
+  void DieInSyncAfter(int calls) { calls_left_ = calls, dies_in_sync_ = true; }
   bool dead() const { return dead_; }
   // Works again, and has lost nothing: what was unsynced still is.
   void Revive();
@@ -74,6 +76,7 @@ class VolatileDisk {
   std::mt19937_64 random_;
   ar_io_dir* const handle_;
   int64_t calls_left_ = INT64_MAX;
+  bool dies_in_sync_ = false;
   bool dead_ = false;
   int last_file_ = 0;
   int open_files_ = 0;

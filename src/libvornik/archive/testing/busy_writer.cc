@@ -23,6 +23,8 @@ using State = BusyWriter::State;
 // Their ids are also their times. All other slices are later.
 constexpr uint64_t kSourceSlices = 3;
 constexpr size_t kMaxSlices = 4;
+// Once freed, it leaves a run that is long enough to be used again.
+constexpr size_t kWide = (ar_run_cache::kMinPages + 10) * AR_PAGE_SIZE;
 
 size_t Sum(const std::string& bytes) { return std::hash<std::string>()(bytes); }
 
@@ -167,10 +169,7 @@ int BusyWriter::CreateSlice() {
                                  &slice.time);
 }
 
-// The large ones get segments of their own, and some of those have twins.
-int BusyWriter::PutItem(const std::string& name) {
-  const bool large = Below(3) == 0;
-  const std::string bytes = large ? Noise(66'000, Below(20)) : Noise(Below(9000), random_());
+int BusyWriter::PutItem(const std::string& name, const std::string& bytes) {
   state_.slices.back().sums[name] = Sum(bytes);
   return Put(ar_, name, bytes);
 }
@@ -183,12 +182,17 @@ int BusyWriter::WriteItems() {
   for (uint64_t count = Below(7); count != 0 && result == 0; --count) {
     if (Below(8) == 0) {
       result = WriteCheckpoint(ar_);
+    } else if (work_ == kUpkeep && Below(12) == 0) {
+      result = PutItem("wide", Noise(kWide, random_()));
     } else if (Below(10) < sums.size() / 2) {
       const auto doomed = std::next(sums.begin(), static_cast<int>(Below(sums.size())));
       result = archive_item_del(ar_, doomed->first, false);
       sums.erase(doomed);
     } else {
-      result = PutItem("i" + std::to_string(Below(8)));
+      // The large ones get segments of their own, and some of those have twins.
+      const bool large = Below(3) == 0;
+      const std::string bytes = large ? Noise(66'000, Below(20)) : Noise(Below(9000), random_());
+      result = PutItem("i" + std::to_string(Below(8)), bytes);
     }
   }
   return result != 0 ? result : Commit();

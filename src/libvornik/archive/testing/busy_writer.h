@@ -54,7 +54,7 @@ class BusyWriter {
   int Commit();
 
   int CreateSlice();
-  int PutItem(const std::string& name);
+  int PutItem(const std::string& name, const std::string& bytes);
   int WriteItems();
   int WriteBesideAutocommits();
   int Finish();

@@ -13,9 +13,11 @@
 
 #include "libkiv_io/testing/captured_log.h"
 #include "libvornik/archive/testing/busy_writer.h"
+#include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/engine/io.h"
 #include "libvornik/inspect.h"
+#include "libvornik/testing/content.h"
 #include "libvornik/testing/volatile_disk.h"
 #include "tests/object_store/object_store.h"
 #include "tests/support/command.h"
@@ -148,12 +150,14 @@ AssertionResult SurvivesCuts(VolatileDisk& disk, Witness witness, std::span<cons
     const CapturedLog log;
     const ar_mode mode = modes[random() % modes.size()];
     disk.has_reader = random() % 5 == 0;
-    disk.DieAfter(static_cast<int>(random() % (killed ? 12 : 90)));
+    const auto calls = static_cast<int>(random() % (killed ? 6 : 90));
+    killed = random() % 3 == 0;
+    // Before a sync there is the most to lose.
+    random() % 2 == 0 ? disk.DieInSyncAfter(calls) : disk.DieAfter(calls);
     const int result = witness.Live(disk.dir(), mode, random(), 6, [&] { return disk.dead(); });
     AssertionResult verdict = AssertionSuccess();
     if (result != 0 && !disk.dead()) verdict = AssertionFailure() << "the writer got " << result;
 
-    killed = random() % 3 == 0;
     killed ? disk.Revive() : disk.CutPower();
     disk.has_reader = false;
     if (verdict) verdict = witness.IsWhole(disk.dir());
@@ -204,6 +208,31 @@ CO_TEST(ArchiveCrash, PowerCutsDoDamageWithoutTheBarrierOrTheSyncOfNames) {
       survives = SurvivesCuts(disk, {source, BusyWriter::kBackups, 64 << 10}, kAppend, seed, 10);
     }
     EXPECT_FALSE(survives) << has_barrier;
+  }
+}
+
+// The writer goes on to overwrite what the later commits need.
+CO_TEST(ArchiveCrash, AReturnToAnOlderCommitLastsFromTheOpenOn) {
+  for (uint64_t seed = 0; seed < 24; ++seed) {
+    SCOPED_TRACE(seed);
+    VolatileDisk disk(VolatileDisk::kLocal, seed);
+    TestArchive ar(disk.dir(), AR_MODE_APPEND | AR_OPEN_CREATE);
+    BackUp(ar, {{"a", Noise(100'000)}});
+    ASSERT_EQ(archive_commit(ar), 0);
+    const uint64_t end = archive_get_size(ar);
+    const std::string older = Picture(ar);
+    BackUp(ar, {{"b", Noise(100'000, 2)}});
+    ASSERT_EQ(ar.Close(), 0);
+
+    disk.has_reader = seed % 3 == 0;
+    ASSERT_EQ(ar.Open(disk.dir(), kBothModes[seed % 2], 0, end), 0);
+    disk.DieInSyncAfter(0);
+    EXPECT_EQ(archive_commit(ar), AR_ERR_IO);
+    ar.Abandon();
+    disk.CutPower();
+    ar.Reopen(AR_MODE_READONLY);
+    EXPECT_EQ(Picture(ar), older);
+    EXPECT_EQ(Validate(ar), 0);
   }
 }
 
