@@ -102,10 +102,22 @@ int ar_reopen_init(archive* ar) {
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
+// Where the tail could not be cut off, a checkpoint hides the commits in it before any of their
+// space is used again.
+int give_up_later_commits(archive* ar) {
+  const ar_io* io = ar->io.get();
+  ar->transactions->mark_dirty();
+  const bool has_tail = io->allocated_size > ar->position->committed.offs + AR_PAGE_SIZE;
+  if (!has_tail || ar_io_is_object_storage(io)) return 0;
+  return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
+}
+
 int load_archive(archive* ar, const ar_found_header& header, bool is_chosen_commit) {
   if (const int result = archive_hdr_read(ar, header)) return result;
   if (ar_is_readonly(ar)) return 0;
-  if (is_chosen_commit) ar->transactions->mark_dirty();
+  if (is_chosen_commit) {
+    if (const int result = give_up_later_commits(ar)) return result;
+  }
   ar_space_cache_populate(ar);
   return ar_reopen_init(ar);
 }

@@ -88,8 +88,10 @@ int garbage_tail_discard(ar_io* io, uint64_t fsize) {
     return 0;
   }
   const int result = truncate_tail(io, fsize);
-  if (result == 0) log_tail(io, "", fsize, size, " has been truncated");
-  return result == AR_ERR_NOT_SUPPORTED ? align_file_to_pg(io) : result;
+  if (result != 0) return result == AR_ERR_NOT_SUPPORTED ? align_file_to_pg(io) : result;
+  log_tail(io, "", fsize, size, " has been truncated");
+  // If the tail held later commits, a power cut must not bring them back half overwritten.
+  return ar_io_write_sync(io);
 }
 
 }  // namespace

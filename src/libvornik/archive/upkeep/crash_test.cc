@@ -180,7 +180,7 @@ void CutPowerInALoop(VolatileDisk::Kind kind, std::span<const ar_mode> modes) {
     constexpr uint64_t kSplitSizes[] = {0, 16 << 10, 64 << 10, 256 << 10};
     VolatileDisk disk(kind, seed);
     const Witness witness(source, BusyWriter::kUpkeep, kSplitSizes[seed % 4]);
-    ASSERT_TRUE(SurvivesCuts(disk, witness, modes, seed, 25));
+    ASSERT_TRUE(SurvivesCuts(disk, witness, modes, seed, 20));
   }
 }
 

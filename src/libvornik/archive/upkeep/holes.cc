@@ -142,10 +142,10 @@ bool ar_holes_are_due(archive* ar) {
 
 int ar_punch_holes_locked(archive* ar) {
   ar->transactions->mark_dirty();
-  const int result = commit(ar, "before_punch_holes", AR_COMMIT_ADVANCE_REUSE);
+  const int result = commit(ar, "before_punch_holes", AR_COMMIT_FLUSH | AR_COMMIT_ADVANCE_REUSE);
   if (result < 0) return result;
   const int released = release_idle_space(ar);
-  const int committed = commit(ar, "after_punch_holes", 0);
+  const int committed = commit(ar, "after_punch_holes", AR_COMMIT_FLUSH);
   return committed < 0 ? committed : released;
 }
 

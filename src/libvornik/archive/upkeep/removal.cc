@@ -126,5 +126,6 @@ int archive_slice_cleanup(archive* ar) {
   chain_rest chain;
   if (result = list_chain_without(ar, ar->slices->current(), &chain); result < 0) return result;
   result = change_without_items(ar, "clean up slice", [&] { return empty_open_slice(ar, chain); });
-  return result < 0 ? result : commit(ar, "after_cleanup", 0);
+  if (result < 0) return result;
+  return commit(ar, "after_cleanup", AR_COMMIT_FLUSH | AR_COMMIT_ADVANCE_REUSE);
 }
