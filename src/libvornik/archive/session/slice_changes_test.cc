@@ -1,8 +1,11 @@
 #include "libvornik/archive/slices/slices.h"
+#include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/open_item.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/maps/name_map.h"
 #include "libvornik/statistics.h"
 #include "libvornik/testing/content.h"
 
@@ -157,6 +160,29 @@ CO_TEST(Slices, WhatOldVersionsLackIsMadeUpFor) {
   EXPECT_EQ(usage.compressed, usage.data);
   BackUp(ar, {}, kIncremental);
   EXPECT_EQ(Record(ar, 2).last_segment_id, 9);
+}
+
+CO_TEST(Slices, AnUpgradeMarksTheLinkedNamesOfTheOpenOne) {
+  TestStorage storage;
+  TestArchive ar(storage);
+  ASSERT_EQ(archive_slice_create(ar, kFull), 0);
+  for (const char* name : {"alone", "first"}) ASSERT_EQ(Put(ar, name, name), 0);
+  ASSERT_EQ(archive_item_link(ar, "second", "first"), 0);
+  for (const char* name : {"first", "second"}) {
+    ar_item_info unmarked = InfoOf(ar, name);
+    unmarked.linked = false;
+    ASSERT_EQ(lsm_item_name_add(ar->maps->items, unmarked), 0);
+  }
+  ASSERT_EQ(ar.Close(), 0);
+  ForgeLastCommit(storage.Path(ar.name),
+                  [](ForgedCommit& commit) { commit.fixed.version = commit.ci.version = 2; });
+
+  ar.Reopen(AR_MODE_APPEND);
+  EXPECT_FALSE(InfoOf(ar, "first").linked);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+  EXPECT_TRUE(InfoOf(ar, "first").linked);
+  EXPECT_TRUE(InfoOf(ar, "second").linked);
+  EXPECT_FALSE(InfoOf(ar, "alone").linked);
 }
 
 CO_TEST(Slices, ADifferentialStartsOutEqualToItsBase) {
