@@ -1,8 +1,8 @@
 // How fast the storage client writes and syncs 1 GiB over loopback and reads it back, in each
 // version of the protocol, beside curl moving the same file over TLS. All peers are the stand-in
 // service, which stores the file and syncs it every 64 MiB for each. The peer may set the pace, so
-// the clients' processor time is shown too. Each figure is the best of several rounds, in which
-// they take turns.
+// the processor time of both sides is shown too. Each figure is the best of several rounds, in
+// which they take turns.
 
 #include <fcntl.h>
 #include <sys/resource.h>
@@ -10,6 +10,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <ctime>
+#include <fstream>
 #include <functional>
 #include <string>
 #include <vector>
@@ -37,7 +39,23 @@ constexpr char kPath[] = "/1/bench";
 struct timing {
   double wall_s = 1e9;
   double cpu_s = 1e9;
+  double peer_cpu_s = 1e9;
 };
+
+clockid_t peer_clock;
+
+// The service must be the only child so far.
+void find_peer_clock() {
+  pid_t service = 0;
+  std::ifstream("/proc/thread-self/children") >> service;
+  KIV_ASSERT(service != 0 && clock_getcpuclockid(service, &peer_clock) == 0);
+}
+
+double peer_cpu_seconds() {
+  timespec time{};
+  clock_gettime(peer_clock, &time);
+  return time.tv_sec + time.tv_nsec / 1e9;
+}
 
 // Of this process and of the children that have ended, which the service has not.
 double cpu_seconds() {
@@ -53,10 +71,12 @@ double cpu_seconds() {
 
 void measure(timing& best, const std::function<void()>& work) {
   const double cpu_before = cpu_seconds();
+  const double peer_cpu_before = peer_cpu_seconds();
   const uint64_t start_us = get_abs_time_us();
   work();
   best.wall_s = std::min(best.wall_s, (get_abs_time_us() - start_us) / 1e6);
   best.cpu_s = std::min(best.cpu_s, cpu_seconds() - cpu_before);
+  best.peer_cpu_s = std::min(best.peer_cpu_s, peer_cpu_seconds() - peer_cpu_before);
 }
 
 void run(const std::string& command) { KIV_ASSERT(TestSupport::RunCommand(command).status == 0); }
@@ -101,15 +121,17 @@ orvel_client* make_client(kiv_process& process, const TestSupport::StandIn& serv
 
 void report(const char* name, const timing& ours, const timing& curl) {
   std::printf(
-      "%-19s client %5.0f MiB/s, %.2f s cpu   curl %5.0f MiB/s, %.2f s cpu   speed ratio %.2f\n",
-      name, kFileMiB / ours.wall_s, ours.cpu_s, kFileMiB / curl.wall_s, curl.cpu_s,
-      curl.wall_s / ours.wall_s);
+      "%-19s client %5.0f MiB/s, %.2f s cpu, peer %.2f   curl %5.0f MiB/s, %.2f s cpu, peer %.2f   "
+      "speed ratio %.2f\n",
+      name, kFileMiB / ours.wall_s, ours.cpu_s, ours.peer_cpu_s, kFileMiB / curl.wall_s, curl.cpu_s,
+      curl.peer_cpu_s, curl.wall_s / ours.wall_s);
 }
 
 }  // namespace
 
 int main() {
   const TestSupport::StandIn service(R"({"gateway": {"durable_lag": 67108864}})");
+  find_peer_clock();
   const TestSupport::TempDir folder;
   const std::string source = folder / "source";
   run(kiv_format("head -c %dM /dev/urandom > %s && sync %s", kFileMiB, ShellQuote(source).c_str(),

@@ -224,6 +224,85 @@ TEST_F(Handles, NoneIsSentIntoASessionThatDidNotGiveIt) {
   EXPECT_EQ(Count("close"), 0);
 }
 
+// The session outlives the caller's deadline, and with it any handle that nobody closes.
+TEST_F(Handles, ACallerWhoRunsOutOfTimeLeavesNoFileLocked) {
+  const auto hold = [&](const char* request, const char* more = "") {
+    service_->SetFaults(kiv_format(R"([{"request": "%s", "hold": true}%s])", request, more));
+  };
+  const auto open_too_late = [&] {
+    ASSERT_EQ(Connect(), 0);
+    hold("open_write");
+    EXPECT_LT(TryOpen("/1/a", kCreate, 500), 0);
+  };
+  const std::pair<const char*, std::function<void()>> kCases[] = {
+      {"open", open_too_late},
+      {"open, and the link breaks",
+       [&] {
+         open_too_late();
+         EXPECT_THAT(List("/2"), testing::ElementsAre("c"));  // It is acknowledged by now.
+         service_->Tell("drop_connections");
+         EXPECT_THAT(List("/2"), testing::ElementsAre("c"));
+       }},
+      {"close",
+       [&] {
+         orvel_file* file = Open("/1/a");
+         hold("sync");
+         EXPECT_LT(Close(file, 500), 0);
+       }},
+      {"close, with a full queue and no link",
+       [&] {
+         orvel_file* file = Open("/1/a");
+         hold("handshake");
+         service_->Tell("drop_connections");
+         ASSERT_TRUE(service_->WaitFor("held"));
+         In([&] { Session().settings.nr_ereqs_unsent_limit = 0; });
+         EXPECT_LT(Close(file, 100), 0);
+         In([&] { Session().settings = {}; });
+       }},
+      {"claim",
+       [&] {
+         orvel_file* file = Open("/1/a");
+         hold("claim_write_opened", R"(, {"request": "sync", "do": "forget"})");
+         EXPECT_LT(Close(file, 1000), 0);
+       }},
+  };
+  for (const auto& [name, give_up] : kCases) {
+    SCOPED_TRACE(name);
+    StartWithFiles();
+    give_up();
+    service_->Release();
+    // Or the next writer might take the lock before the request that was given up.
+    std::this_thread::sleep_for(200ms);
+    service_->SetFaults("[]");
+    NewClient();
+    EXPECT_EQ(TryOpen("/1/a", kOrvelOpenWrite, 30'000), 0);
+  }
+}
+
+TEST_F(Handles, AClaimThatOnlyAReadHasGivenUpCostsTheWriterNothing) {
+  StartWithFiles();
+  orvel_file* file = Open("/1/a", kOrvelOpenWrite);
+  service_->SetFaults(R"([{"request": "pread", "nth": 1, "do": "forget"},
+                          {"request": "claim_write_opened", "hold": true}])");
+  ASSERT_EQ(Append(file, "more"), 0);
+  const kiv_context_ref reader = kiv_context_alloc(nullptr);
+  auto read = Meanwhile([&] {
+    return In([&] {
+      kiv_co_set_ctx(reader.get());
+      char byte = 0;
+      return orvel_file_pread(file, 0, 1, &byte);
+    });
+  });
+  ASSERT_TRUE(service_->WaitFor("held"));
+  kiv_context_cancel(reader.get());
+  EXPECT_EQ(read.get(), -KIV_ERR_CANCELED);
+  service_->Release();
+  ASSERT_TRUE(Eventually([&] { return service_->Log("claim_write_opened")[0].isMember("end"); }));
+  EXPECT_THAT(List("/2"), testing::ElementsAre("c"));
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(Stored("/1/a"), "Amore");
+}
+
 TEST_F(Handles, AReaderLearnsOnceThatItsFileHasChangedWhileItWasLost) {
   StartWithFiles();
   orvel_file* reader = Open("/1/b", kOrvelOpenRead);

@@ -54,8 +54,13 @@ int handle_set_response(msr_ireq& reply) {
     kiv_co_log(KIV_LOG_TRACE, "duplicate set_response on ereq %ju", prefix.seq);
     return 0;
   }
-  account_latency(*req, prefix);
-  msr_ereq_complete_resp(*req, {hdr.without_first(prefix.kSize), reply.args.aligned});
+  msr_reqpayload response = {hdr.without_first(prefix.kSize), reply.args.aligned};
+  if (!req->complete) {
+    account_latency(*req, prefix);
+    msr_ereq_complete_resp(*req, std::move(response));
+  } else if (req->on_late_response) {
+    req->on_late_response(response);
+  }
   return 0;
 }
 
@@ -72,7 +77,7 @@ int handle_set_error(msr_ireq& reply) {
   kiv_co_log(KIV_LOG_TRACE, "set_error = {.seq = %ju, .err = %i (%s)}", message.seq, error,
              message.text.c_str());
   const msr_ereq_ref req = find_answered(reply, message.seq);
-  if (!req) return 0;
+  if (!req || req->complete) return 0;
   // The lowest number has no positive counterpart, which every caller counts on.
   const bool is_error = error < 0 && error != INT32_MIN;
   msr_ereq_complete_err(*req, is_error ? error : -KIV_ERR_PROTOCOL, std::move(message.text));

@@ -37,8 +37,8 @@ class blocked_scope {
 
 void acknowledge(msr_session& session, const msr_conn::sent_frame& frame) {
   msr_ereq& req = *frame.request;
-  // A `nop` in the place of a request that was given up gets no reply.
-  if (frame.is_nop && req.complete) session.ereqs_by_eseq.erase(req.seq);
+  // A `nop` in the place of a request that the peer may never have had gets no reply.
+  if (frame.is_nop && !req.acked) session.ereqs_by_eseq.erase(req.seq);
   req.acked = true;
   req.args = {};
   if (req.svc && !req.complete) msr_ereq_complete_resp(req, {});

@@ -134,7 +134,9 @@ int msr_ereq_submit(const msr_ereq_ref& req) {
 
   kiv_co_fifocond_waiter waiter(session.ereq_cond);
   msr_session_inject_fault_atomic(session, "ereq_submit:2");
-  if (const int error = wait_for_room(*req, waiter)) return error;
+  if (const int error =
+          req->jumps_the_limit ? check_still_wanted(*req) : wait_for_room(*req, waiter))
+    return error;
 
   req->submitted = true;
   req->t_submit = get_abs_time_fast_us();
@@ -178,8 +180,7 @@ msr_ereq_ref msr_ereq_lookup(msr_session& session, uint64_t eseq) {
   // What has never left cannot have been carried out.
   if (found == session.ereqs_by_eseq.end() || found->second->t_send == 0) return nullptr;
   msr_ereq_ref req = std::move(session.ereqs_by_eseq.extract(found).mapped());
-  if (req->complete) return nullptr;
-  req->answered = true;
+  req->answered = !req->complete;
   return req;
 }
 

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -58,6 +59,10 @@ struct msr_ereq : msr_req {
   kiv_context* parent = nullptr;  // Of `ctx`, which keeps it alive.
   uint64_t ttl_us = 0;            // From the submission on.
   bool pinned = false;            // Goes on the link `conn_id` for as long as that lives.
+  // For a small request that frees something at the peer: it does not wait for room in the queue.
+  bool jumps_the_limit = false;
+  // Gets the response that comes after the request was given up. It must not wait for the peer.
+  std::function<void(const msr_reqpayload&)> on_late_response;
 
   bool submitted = false;
   bool acked = false;      // The peer has it.
@@ -92,7 +97,8 @@ TRELVIK_EXPORT int msr_ereq_cancel(msr_ereq& req, int error, const char* reason)
 void msr_ereq_complete_resp(msr_ereq& req, msr_reqpayload response);
 void msr_ereq_complete_err(msr_ereq& req, int error, std::string description);
 
-// Takes the request that a reply names off the list; none if nobody waits for that reply.
+// Takes the request that a reply names off the list; none if no such reply is due. One that is
+// complete has been given up.
 msr_ereq_ref msr_ereq_lookup(msr_session& session, uint64_t eseq);
 
 // What is left of the request's time.

@@ -38,10 +38,19 @@ int punch(v1_file& file, range_list ranges) {
   return 0;
 }
 
+// `end` is the highest end of a range.
+bool is_punch_hole_past_eof_requested(const v1_file& file, uint64_t end) {
+  return end > file.append_offset;
+}
+
+bool is_punch_hole_in_tail_requested(const v1_file& file, uint64_t end) {
+  return file.append_offset - end <= kTailSize;
+}
+
 // Makes sure that the gateway has the file up to `end`, and can punch there.
 int prepare(v1_file& file, uint64_t end) {
-  if (end > file.append_offset) return -KIV_ERR_INVALID_PARAMS;
-  if (!file.client.caps.punch_hole_tail && file.append_offset - end <= kTailSize)
+  if (is_punch_hole_past_eof_requested(file, end)) return -KIV_ERR_INVALID_PARAMS;
+  if (!file.client.caps.punch_hole_tail && is_punch_hole_in_tail_requested(file, end))
     return -KIV_ERR_NOT_SUPPORTED;
   return end > file.info.size ? file.appender->sync() : 0;
 }

@@ -92,7 +92,7 @@ int v2_appender::reopen_write() {
   if (file_.handle.needs_reopen()) {
     appender_cancel_submissions(-KIV_ERR_SESSION_LOST, "appender_cancel_submissions");
     const uint64_t confirmed = file_.info.size;
-    if (const int error = file_.handle.orvel_v2_file_claim_write_opened()) return error;
+    if (const int error = file_.handle.orvel_v2_file_claim_write_opened(context_)) return error;
     submitted_ = file_.info.size;
     file_.client.metrics.bytes_confirmed += submitted_ - confirmed;
     write_queue_shrink(submitted_);

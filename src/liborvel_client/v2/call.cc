@@ -115,14 +115,16 @@ int v2_exchange(const msr_ereq_ref& req) {
     log_failure(*req, "wait_reply() failed", failure);
     msr_ereq_cancel(*req, failure, "the caller has stopped waiting");
   }
-  const int result = req->err;
-  if (req->answered && result != 0) {
-    const bool is_hole = result == -KIV_ERR_HOLE && req->fn_id == orvel_req_pread::kFnId;
-    kiv_ctx_log(req->ctx.get(), is_hole ? KIV_LOG_TRACE : KIV_LOG_ERROR,
-                "resp = {.err = %i (%s), .err_desc = (%s)}", result, kiv_strerror(result),
-                req->err_desc.c_str());
-  }
-  return result;
+  v2_log_refusal(*req);
+  return req->err;
+}
+
+void v2_log_refusal(const msr_ereq& req) {
+  if (!req.answered || req.err == 0) return;
+  const bool is_hole = req.err == -KIV_ERR_HOLE && req.fn_id == orvel_req_pread::kFnId;
+  kiv_ctx_log(req.ctx.get(), is_hole ? KIV_LOG_TRACE : KIV_LOG_ERROR,
+              "resp = {.err = %i (%s), .err_desc = (%s)}", req.err, kiv_strerror(req.err),
+              req.err_desc.c_str());
 }
 
 int communicate(const msr_ereq_ref& req) {

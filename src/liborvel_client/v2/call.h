@@ -52,6 +52,9 @@ int orvel_req_set_response(msr_req& req, const auto& response) {
 // of getting it; the request is complete then.
 int v2_exchange(const msr_ereq_ref& req);
 
+// Logs the reply if it is an error.
+void v2_log_refusal(const msr_ereq& req);
+
 // The result of a complete request. One that was given up for lack of time is -60, since it may
 // have been carried out. If that was its own time and not the caller's, the session is reset.
 int v2_finish_request(msr_ereq& req);

@@ -98,6 +98,10 @@ int v2_file::pread(uint64_t offset, std::span<std::byte> buffer) {
 int v2_file::punch_holes(std::span<const orvel_punch_range> ranges, uint64_t end) {
   // Or the writes that are sent again after a lost session would fill the holes.
   if (const int failure = end > info.size ? sync(0) : 0) return failure;
+  return orvel_v2_file_punch_holes(ranges);
+}
+
+int v2_file::orvel_v2_file_punch_holes(std::span<const orvel_punch_range> ranges) {
   while (!ranges.empty()) {
     const auto piece = ranges.first(std::min(ranges.size(), kRangesPerRequest));
     const int failure = with_handle([&] {
@@ -136,7 +140,7 @@ int v2_file::orvel_v2_file_advance_rgen() {
   return 0;
 }
 
-int v2_file::get_snapshots(orvel_snapshots& snapshots) {
+int v2_file::orvel_v2_file_get_snapshots(orvel_snapshots& snapshots) {
   orvel_resp_get_snapshots response;
   const int result = with_handle(
       [&] { return handle.call(handle.request(), orvel_req_get_snapshots{handle.h}, response); });
@@ -144,7 +148,7 @@ int v2_file::get_snapshots(orvel_snapshots& snapshots) {
   return result;
 }
 
-int v2_file::read_punch_holes_jrnl(uint64_t position, bufqueue& journal) {
+int v2_file::orvel_v2_file_read_punch_holes_jrnl(uint64_t position, bufqueue& journal) {
   v2_bytes_response response;
   const int failure = with_handle([&] {
     return handle.call(handle.request(), orvel_req_read_punch_holes_jrnl{handle.h, position},

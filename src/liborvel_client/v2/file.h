@@ -28,8 +28,12 @@ struct v2_file final : orvel_file {
   int punch_holes(std::span<const orvel_punch_range> ranges, uint64_t end) override;
   int change_lock_level(int level) override;
   int refresh_info() override { return 0; }
-  int get_snapshots(orvel_snapshots& snapshots) override;
-  int read_punch_holes_jrnl(uint64_t position, bufqueue& journal) override;
+  int get_snapshots(orvel_snapshots& snapshots) override {
+    return orvel_v2_file_get_snapshots(snapshots);
+  }
+  int read_punch_holes_jrnl(uint64_t position, bufqueue& journal) override {
+    return orvel_v2_file_read_punch_holes_jrnl(position, journal);
+  }
   int close() override;
 
   // 0, or the appender's failure, which ends the file's life for all but the close.
@@ -49,6 +53,9 @@ struct v2_file final : orvel_file {
   int reopen_once();
   int reopen_read();
   int orvel_v2_file_advance_rgen();
+  int orvel_v2_file_punch_holes(std::span<const orvel_punch_range> ranges);
+  int orvel_v2_file_get_snapshots(orvel_snapshots& snapshots);
+  int orvel_v2_file_read_punch_holes_jrnl(uint64_t position, bufqueue& journal);
 
   kiv_co_mutex reopen_mutex_;
 };

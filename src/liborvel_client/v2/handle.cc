@@ -16,6 +16,31 @@ int check_write_handle(const msr_ereq& req, const auto& response) {
   return refuse(req, ".handle, .wgen, and .rgen must be non-zero");
 }
 
+// A handle keeps its file locked for as long as the session lives. So its close belongs to the
+// session, and goes out whether or not the caller has time left.
+msr_ereq_ref submit_close(msr_session& session, uint32_t reset_gen, uint64_t h) {
+  msr_ereq_ref req = msr_ereq_alloc(session, session.ctx.get());
+  req->reset_gen = reset_gen;
+  req->jumps_the_limit = true;
+  orvel_req_set_args(*req, orvel_req_close{h});
+  msr_ereq_submit(req);
+  return req;
+}
+
+// A request for a handle. One that comes when nobody waits for it any more is closed, unless there
+// is a `writer` that is not cancelled: the close would take the file from it.
+template <class Response>
+msr_ereq_ref request_handle(msr_session& session, const kiv_context_ref& writer = {}) {
+  msr_ereq_ref req = msr_ereq_alloc(session);
+  req->on_late_response = [&session, writer](const msr_reqpayload& payload) {
+    if (writer && !kiv_context_is_canceled(writer.get())) return;
+    Response response;
+    if (msr_decode(payload.hdr.view(), response) == 0 && response.h != 0)
+      submit_close(session, session.reset_gen, response.h);
+  };
+  return req;
+}
+
 }  // namespace
 
 v2_handle::v2_handle(orvel_file& file, std::string path) : file_(file), path_(std::move(path)) {}
@@ -36,7 +61,7 @@ void v2_handle::adopt(const msr_ereq& req, const auto& response, uint64_t size) 
 }
 
 int v2_handle::orvel_v2_file_open_read() {
-  const msr_ereq_ref req = msr_ereq_alloc(file_.client.session);
+  const msr_ereq_ref req = request_handle<orvel_resp_open_read>(file_.client.session);
   orvel_resp_open_read response;
   if (const int error = v2_call(req, orvel_req_open_read{.path = path_}, response)) return error;
   if (response.h == 0 || response.rgen == 0)
@@ -47,7 +72,7 @@ int v2_handle::orvel_v2_file_open_read() {
 }
 
 int v2_handle::open_for_writing(const auto& message) {
-  const msr_ereq_ref req = msr_ereq_alloc(file_.client.session);
+  const msr_ereq_ref req = request_handle<orvel_resp_open_write>(file_.client.session);
   orvel_resp_open_write response;
   if (const int error = v2_call(req, message, response)) return error;
   if (const int error = check_write_handle(*req, response)) return error;
@@ -71,8 +96,9 @@ int v2_handle::orvel_v2_open_replica_and_stat(const orvel_req_open_replica& repl
   return open_for_writing(replica);
 }
 
-int v2_handle::orvel_v2_file_claim_write_opened() {
-  const msr_ereq_ref req = msr_ereq_alloc(file_.client.session);
+int v2_handle::orvel_v2_file_claim_write_opened(const kiv_context_ref& writer) {
+  const msr_ereq_ref req =
+      request_handle<orvel_resp_claim_write_opened>(file_.client.session, writer);
   const orvel_req_claim_write_opened message = {
       .last_sync_offset = file_.info.size, .wtoken = wtoken_, .path = path_};
   orvel_resp_claim_write_opened response;
@@ -99,7 +125,11 @@ int v2_handle::orvel_v2_file_claim_write_opened() {
 
 int v2_handle::orvel_v2_file_close() {
   if (reset_gen_ != file_.client.session.reset_gen) return 0;
-  const int result = v2_call(request(), orvel_req_close{h});
+  const msr_ereq_ref req = submit_close(file_.client.session, reset_gen_, h);
+  const int gave_up = msr_ereq_wait_reply(*req);
+  const int result = req->complete ? v2_finish_request(*req) : gave_up;
+  v2_log_refusal(*req);
+  if (v2_ignored_response response; result == 0) return v2_read_response(*req, response);
   if (!is_retryable_io_error(result)) return result;
   kiv_co_log(KIV_LOG_WARNING, "got a retryable IO error upon close; assuming that it succeeded");
   return 0;

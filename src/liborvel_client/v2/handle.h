@@ -20,9 +20,11 @@ class v2_handle {
   int orvel_v2_file_open_write(int open_flags);
   int orvel_v2_open_replica_and_stat(const orvel_req_open_replica& replica);
   // For a write handle that needs it. The file's size becomes what the gateway has of it.
-  int orvel_v2_file_claim_write_opened();
+  // `writer` is cancelled when the file will not be claimed again.
+  int orvel_v2_file_claim_write_opened(const kiv_context_ref& writer);
 
-  // A handle that is lost, with its session or without an answer, counts as closed.
+  // A handle that is lost, with its session or without an answer, counts as closed. The caller's
+  // deadline ends only the wait for the answer.
   int orvel_v2_file_close();
 
   bool needs_reopen() const;

@@ -1,6 +1,7 @@
 #include "tests/storage/testing/storage_test_base.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <iostream>
 #include <stdexcept>
@@ -47,7 +48,9 @@ void StorageTest::ReleaseAll() {
 
 void StorageTest::Start(std::string_view scenario) {
   ReleaseAll();
-  service_.emplace(scenario);
+  Json::Value settings = TestSupport::ParseJson(scenario);
+  if (const char* seed = std::getenv("TRELVIK_SEED")) settings["seed"] = std::stoi(seed);
+  service_.emplace(settings.toStyledString());
   NewClient();
 }
 

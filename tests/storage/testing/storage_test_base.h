@@ -53,6 +53,7 @@ class StorageTest : public testing::Test {
   ~StorageTest() override;
 
   // Starts the service, ending an earlier one, and makes `client_` a client of it.
+  // TRELVIK_SEED moves the places at which random faults strike.
   void Start(std::string_view scenario = "{}");
 
   // Makes `client_` a new client; the earlier one stays usable.
