@@ -54,6 +54,28 @@ TEST_P(AccountInBoth, AWebClientSeesAccountsTheirDirectoriesAndTheirFiles) {
   EXPECT_EQ(Close(file), 0);
 }
 
+TEST_P(AccountInBoth, EachKindOfListingStartsWhereItsNameSays) {
+  StartWithFiles();
+  orvel_dirlist list;
+  const auto names = [&](int more) {
+    Names found;
+    for (; more > 0; more = remote_orvel_dirlist_next(&list))
+      found.emplace_back(remote_orvel_dirlist_iter_get_name(&list));
+    remote_orvel_dirlist_release(&list);
+    return more < 0 ? Names{Failure(more)} : found;
+  };
+  EXPECT_THAT(names(remote_orvel_dirlist_1stlevel_start(client_, 0, &list)),
+              testing::UnorderedElementsAre("1", "2"));
+  const char* prefix = version_ == kOrvelProtoV1 ? "2::" : "/2";
+  EXPECT_THAT(names(In([&] { return orvel_dirlist_ll_start(client_, prefix, 0, &list); })),
+              ElementsAre(testing::EndsWith("c")));
+  NewClient({.certificate = R"({"common_name": "Web access client"})"});
+  EXPECT_THAT(names(remote_orvel_dirlist_web_start(client_, "/1#alice/2", 0, &list)),
+              ElementsAre("c"));
+  EXPECT_THAT(names(remote_orvel_dirlist_web_start(client_, "/a/b/c", 0, &list)),
+              ElementsAre(testing::StartsWith("failure")));
+}
+
 TEST_F(Account, ADamagedListingIsAnErrorAndABrokenOneIsFetchedAgain) {
   StartWithFiles();
   ASSERT_EQ(Connect(), 0);

@@ -186,6 +186,26 @@ TEST_F(Administering, EndsWithTheCallersContextTheInnerRequestsTimeOrTheSession)
   EXPECT_EQ(pass({.args = {std::string(32767, 'h'), "data"}}), -KIV_ERR_INVALID_PARAMS);
 }
 
+TEST_F(Administering, WorksFromAPlainThread) {
+  Start();
+  std::string secret;
+  EXPECT_EQ(remote_orvel_get_trust_secret(client_, "a", 3, &secret), 0);
+  EXPECT_EQ(secret, "trust-secret-3");
+  uint32_t hours = 0;
+  EXPECT_EQ(remote_orvel_account_set_immutability(nullptr, client_, "a", 48), 0);
+  EXPECT_EQ(remote_orvel_account_get_immutability(nullptr, client_, "a", &hours), 0);
+  EXPECT_EQ(hours, 48);
+  EXPECT_EQ(remote_orvel_account_pull_configure_dst(nullptr, client_, "a", "d", "h", "s", 0), 0);
+  const Json::Value pull = service_->Log("account_pull_configure_dst")[0];
+  EXPECT_EQ(pull["src_dc_uid"].asString() + pull["src_host"].asString() +
+                pull["src_account_name"].asString(),
+            "dhs");
+  EXPECT_EQ(remote_orvel_account_pull_configure_dst_multisource(nullptr, client_, "a", {{"1", "2"}},
+                                                                {}, 0),
+            0);
+  EXPECT_EQ(service_->Log("account_pull_configure_dst_multisource")[0]["pairs"][0][1], "2");
+}
+
 class Reports : public Version2Test {
  protected:
   // What the reports of `op` that the gateway took add up to, by the id of an entry. A histogram

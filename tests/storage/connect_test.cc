@@ -50,6 +50,29 @@ TEST_P(ConnectingInBoth, WaitsForTheFirstOperationAndThenIntroducesTheClient) {
   EXPECT_THAT(service_->Log("handshake")[0].toStyledString(), HasSubstr("storage test"));
 }
 
+TEST_F(Connecting, TellsTheNameAndTheRoleThatItWasGiven) {
+  Start(R"({"storage": [{"name": "localhost"}]})");
+  remote_orvel_client_use_sni(client_, false);
+  In([&] { orvel_client_set_zeph_peer_flag(client_); });
+  ASSERT_EQ(Connect(), 0);
+  NewClient({.host = "127.0.0.1:" + std::to_string(service_->Gateway().Port)});
+  In([&] {
+    orvel_client_set_sni_host(client_, "localhost");
+    orvel_client_set_rp_peer_flag(client_);
+  });
+  ASSERT_EQ(Connect(), 0);
+
+  const Json::Value connections = service_->Tell("connections");
+  EXPECT_EQ(connections[0]["sni"].asString(), "");
+  EXPECT_EQ(connections[connections.size() - 1]["sni"].asString(), "localhost");
+  const auto roles = [&](int nth) {
+    const std::string flags = service_->Log("handshake")[nth]["capabilities"].asString();
+    return std::stoi(flags.substr(0, 2), nullptr, 16) & 0x50;
+  };
+  EXPECT_EQ(roles(0), 0x10);
+  EXPECT_EQ(roles(1), 0x40);
+}
+
 TEST_F(Connecting, TwentyListingsAtOnceShareTwoConnections) {
   Start(R"({"faults": [{"request": "dirlist", "hold": true}]})");
   auto listings = Meanwhile([&] { ListAtOnce(20); });
@@ -254,9 +277,14 @@ TEST_P(ConnectingInBoth, APinReplacesAuthorityAndNameButNotTheDates) {
     EXPECT_EQ(Connect(), kind == "stranger" ? 0 : -KIV_ERR_SSL_SERVER_CERT);
   }
   Start();
-  ASSERT_EQ(remote_orvel_client_set_server_cert_digest_hex(client_, std::string(64, '0')), 0);
+  const char other[32] = {};
+  EXPECT_EQ(remote_orvel_client_set_server_cert_digest(client_, other, 31),
+            -KIV_ERR_INVALID_PARAMS);
+  ASSERT_EQ(remote_orvel_client_set_server_cert_digest(client_, other, 32), 0);
   EXPECT_EQ(Connect(), -KIV_ERR_SSL_SERVER_CERT);
   EXPECT_EQ(Count("handshake"), 0);
+  ASSERT_EQ(remote_orvel_client_set_server_cert_digest(client_, nullptr, 0), 0);
+  EXPECT_EQ(Connect(), 0);
 }
 
 TEST_P(ConnectingInBoth, GoesThroughARealProxyThatWantsAPassword) {
