@@ -8,6 +8,7 @@
 #include "libvornik/encryption.h"
 #include "libvornik/engine/testing/rig.h"
 #include "libvornik/testing/content.h"
+#include "tests/support/stand_in.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ struct Variant {
   uint8_t cipher = AR_ENCR_NONE;
   uint64_t volume_size = 0;
   bool dedup = false;
+  bool version2 = false;  // Of the service's protocol, with a gateway that loses its sessions.
 };
 
 void PrintTo(const Variant& variant, std::ostream* out) { *out << variant.label; }
@@ -35,6 +37,7 @@ constexpr Variant kVariants[] = {
      .storage = Storage::kService,
      .compression = AR_COMPR_NONE,
      .cipher = AR_ENCR_AES_256_CBC},
+    {.label = "ServiceVersion2", .storage = Storage::kService, .version2 = true},
     {.label = "Objects", .storage = Storage::kObjects},
     {.label = "ObjectsGcmDedup",
      .storage = Storage::kObjects,
@@ -117,6 +120,13 @@ void CheckAll(const TestStorage& storage, const Variant& variant) {
   for (const Sample& sample : Samples()) Check(ar, sample);
 }
 
+void UseVersion2(const TestStorage& storage) {
+  storage.service().Tell(
+      "configure", R"({"gateway": {"capabilities": {"proto_v2": true}, "durable_lag": 500000}})");
+  storage.service().SetFaults(R"([{"server": "gateway", "request": "connect", "do": "forget",
+                                   "times": 4, "after_bytes": [20000, 5000000]}])");
+}
+
 void RoundTrip(const Variant& variant) {
   if (const auto address = FirstProcessSays()) return CheckAll(TestStorage(*address), variant);
 
@@ -124,7 +134,12 @@ void RoundTrip(const Variant& variant) {
   std::string everything;
   {
     const TestStorage storage(variant.storage);
+    if (variant.version2) {
+      UseVersion2(storage);
+      UseVersion2(elsewhere);
+    }
     WriteAll(storage, variant);
+    EXPECT_TRUE(!variant.version2 || storage.service().Counter("gateway.claim_write_opened") > 0);
     const auto files = storage.Files();
     EXPECT_TRUE(variant.volume_size == 0 || files.size() > (20 << 20) / variant.volume_size);
     for (const auto& [name, bytes] : files) {

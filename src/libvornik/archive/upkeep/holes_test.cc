@@ -8,6 +8,7 @@
 #include "libvornik/engine/testing/rig.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
+#include "tests/support/stand_in.h"
 
 namespace {
 
@@ -99,6 +100,35 @@ CO_TEST(Holes, AReaderInAnotherProcessKeepsItsSlices) {
     ar.Reopen(AR_MODE_APPEND);
     ASSERT_EQ(archive_punch_holes(ar), 0);
     EXPECT_LT(AllocatedBytes(storage), 3 * kMiB);
+  }
+}
+
+// Such a gateway knows no lock for readers, so none can keep the holes from being punched.
+CO_TEST(Holes, UnderProtocolVersion2AReaderIsToldThatItHasLostItsSlices) {
+  if (const auto address = FirstProcessSays()) {
+    const TestStorage storage(*address);
+    const TestArchive ar(storage, AR_MODE_APPEND);
+    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    EXPECT_EQ(archive_punch_holes(ar), 0);
+    return;
+  }
+  for (const bool session_is_lost : {false, true}) {
+    const TestStorage storage(Storage::kService);
+    storage.service().Tell("configure", R"({"gateway": {"capabilities": {"proto_v2": true}}})");
+    TestArchive ar(storage);
+    RewriteOneItem(ar, 2, 2 * kMiB);
+    ar.Reopen(AR_MODE_READONLY);
+    RunInSecondProcess(storage.address());
+    EXPECT_LT(AllocatedBytes(storage), 3 * kMiB);
+    if (session_is_lost) storage.service().Tell("forget_sessions");
+    for (int attempt = 0; attempt < 3; ++attempt) {
+      std::string bytes;
+      EXPECT_EQ(Get(ar, "item", 1, &bytes), AR_ERR_LOCKED);
+    }
+
+    ar.Reopen(AR_MODE_READONLY);
+    EXPECT_TRUE(Shown(ar) == (Contents{{"item", Noise(2 * kMiB, 2)}}));
+    EXPECT_EQ(Validate(ar), 0);
   }
 }
 
