@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cinttypes>
 #include <memory>
+#include <mutex>
 #include <shared_mutex>
 
 #include "libkiv_io/log.h"
@@ -201,13 +202,7 @@ ar_page_ref ar_page_alloc(ar_io* io) {
   return ar_page_ref::adopt(page);
 }
 
-void ar_io_forget_pages(ar_io* io) {
-  const ar_page_table& pages = io->file_index->pages;
-  for (const uint64_t offset : pages.offsets(0, UINT64_MAX)) {
-    ar_page* page = pages.find(offset);
-    if (page != nullptr && !(page->flags & PG_WRITING)) ar_page_cache_invalidate_page(page);
-  }
-}
+void ar_io_forget_pages(ar_io* io) { ar_page_cache_invalidate_stored(io->file_index); }
 
 int ar_io_open_lock_file(ar_io* io, bool create, ar_error* error) {
   KIV_ASSERT(io->lock_file == nullptr);
@@ -251,7 +246,8 @@ int ar_io_lock(ar_io* io, ar_lock_kind kind, ar_error* error) {
 int ar_io_trunc(ar_io* io, uint64_t size, ar_error* error) {
   KIV_ASSERT(size % AR_PAGE_SIZE == 0);
   if (ar_io_is_object_storage(io)) return AR_ERR_NOT_SUPPORTED;
-  const std::shared_lock using_files(io->io_lock);
+  // Files are closed and records dropped, which a request or a sync may be using.
+  const std::lock_guard alone(io->io_lock);
   ar_vol* kept = vol_find(io, size);
   if (int rc = drop_volumes_behind(io, kept, error)) return rc;
   if (int rc = vol_open(io, kept, true, error)) return rc;

@@ -152,8 +152,8 @@ struct ar_io {
   ar_io_stats stats;
   // The engine's own coroutines run under it.
   kiv_context_ref context = kiv_context_alloc(nullptr);
-  // Shared by all who use a volume's file, since a reopen, which holds it alone, closes the files.
-  // Whoever holds it must not wait for a page or a sync.
+  // Shared by all who use a volume's file, since a reopen or a truncation, which hold it alone,
+  // close files. Whoever holds it must not wait for a page or a sync.
   kiv_co_rwlock io_lock;
   ar_io_read_queue read{this};
   ar_io_write_state write;

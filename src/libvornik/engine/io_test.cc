@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "libkiv_io/random.h"
+#include "libkiv_io/testing/captured_log.h"
 #include "libvornik/engine/testing/rig.h"
 #include "libvornik/io/testing/pretended_share.h"
 #include "libvornik/orvel.h"
@@ -252,6 +253,73 @@ CO_TEST(Engine, CancellingEndsAStalledObjectRead) {
   ExpectCancellation(
       rig, [&] { return CheckPages(rig.io, 0, 1); }, [&] { return store.Stalled() != 0; });
   store.SetJudge([](const auto&) { return ObjectStore::Fate(); });
+}
+
+CO_TEST(Engine, AStalledReadAndItsCancellationAreNothingToAnotherEngine) {
+  Rig rig;
+  rig.Fill(5);
+  Engine other(rig.dir.get(), AR_MODE_READONLY);
+  rig.dir.Nth("read", 1, {.held = true});
+  const kiv_co_ref stalled = kiv_co_create(nullptr, [&] { return CheckPages(other, 0, 5); });
+  AwaitThat([&] { return rig.dir.Holds(); });
+  const kiv_co_ref neighbour = kiv_co_create(nullptr, [&] { return CheckPages(rig.io, 0, 5); });
+  settle();
+  ar_io_cancel(&other);
+  EXPECT_EQ(kiv_co_join(stalled), AR_ERR_CANCELED);
+  EXPECT_EQ(kiv_co_join(neighbour), 0);
+}
+
+CO_TEST(Engine, AnotherEnginesCheckLeavesThePagesThatWaitToBeWritten) {
+  for (const uint8_t archive : {'A', 'B'}) {
+    Rig rig(AR_MODE_REWRITE);
+    rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, 1, {'A'});
+    rig.Fill(3);
+    WritePages(rig.io, 0, 3, 1);
+    Engine reader(rig.dir.get(), AR_MODE_READONLY);
+    reader.file_index = ar_file_page_index_invalidate(reader.file_index, 2, {archive});
+    EXPECT_EQ(CheckPages(rig.io, 0, 3, 1), 0) << "the storage's old pages were served";
+  }
+}
+
+CO_TEST(Engine, DamageThatOneEngineIgnoresIsStillDamageToAnother) {
+  Rig rig;
+  rig.Fill(1);
+  rig.Flip(100, 3);
+  ar_page_ref held;
+  ASSERT_EQ(ar_page_read(&rig.io, 0, 0, &held), 0);
+  Engine lenient(rig.dir.get(), AR_MODE_READONLY);
+  lenient.ignore_crc_errors = true;
+  EXPECT_EQ(CheckPages(lenient, 0, 1), 1);
+  EXPECT_EQ(ar_page_parse_header(held.get(), &rig.io), AR_ERR_CORRUPTED);
+  EXPECT_EQ(ar_page_parse_header(held.get(), &lenient), 0);
+  // Nor may what is decoded from it be found.
+  EXPECT_FALSE(ar_page_cache_present(rig.io.file_index, 0));
+  EXPECT_EQ(CheckPages(rig.io, 0, 1), AR_ERR_CORRUPTED);
+}
+
+CO_TEST(Engine, TellsWhatItHasDone) {
+  Rig rig;
+  rig.Fill(3);
+  EXPECT_EQ(CheckPages(rig.io, 0, 2), 0);
+  WritePages(rig.io, 3, 1);
+  const CapturedLog log;
+  ar_io_dump(0, &rig.io);
+  ar_io_stats_dump(0, &rig.io);
+  ar_io_ra_dump(0, &rig.io);
+  using testing::EndsWith;
+  EXPECT_THAT(
+      log.Lines(),
+      testing::ElementsAre(
+          EndsWith(": mode=append path=" + rig.io.path),
+          EndsWith(": write.queue=4096, write.meta_queue=0, write.in_progress=0, "
+                   "read.queue=0, file_sz=12288 (alloced 0), meta_area_end=0, "
+                   "write.error=0"),
+          testing::ContainsRegex(R"(: time=0d00:00:.. total req=3 \(rd=1 wr=1 sync=1\), )"
+                                 R"(pgreq=7 \(rd=3 wr=4\) sync=[0-9]+\.[0-9] ms$)"),
+          EndsWith(": pg cache hit=1 ra_hit=1 ra_pages=2 ra=50.00%"), EndsWith(": rd flow nr=1"),
+          EndsWith(": rd flow       0 ->   12288 (  0) ra wnd 0")));
+  EXPECT_EQ(ar_mode_from_string("rewrite"), AR_MODE_REWRITE);
+  EXPECT_EQ(ar_mode_from_string("Rewrite"), AR_MODE_INVALID);
 }
 
 }  // namespace

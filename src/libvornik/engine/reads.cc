@@ -105,6 +105,7 @@ void start_reader(ar_io_read_queue* queue) {
 
 void ar_io_schedule_read(ar_io_read_queue* queue, ar_page* page) {
   ar_page_cache_io_start(queue->io->file_index, page, false);
+  page->reader = queue->io;
   ++queue->io->stats.pages_read;
   queue->pages.emplace(page->offset, ar_page_get(page));
   start_reader(queue);
@@ -183,6 +184,11 @@ ar_page_ref ar_page_cache_read(ar_io_read_queue* queue, uint64_t offset, uint8_t
 
 ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags) {
   ar_page_ref page = ar_page_cache_lookup(io->file_index, offset);
+  // Another engine's read may be stalled, or end with that engine's cancellation.
+  if (page && (page->flags & PG_READING) && page->reader != io) {
+    ar_page_cache_invalidate_page(page.get());
+    page.reset();
+  }
   if (!page) return ar_page_cache_read(&io->read, offset, flags);
   ar_page_cache_read_hit(&io->read, page.get());
   return page;
@@ -198,6 +204,7 @@ int ar_page_read(ar_io* io, uint64_t offset, uint8_t flags, ar_page_ref* page) {
 
 int ar_page_parse_header(ar_page* page, ar_io* io) {
   if (page->error != 0) return page->error;
+  if ((page->flags & PG_DAMAGED) && !io->ignore_crc_errors) return AR_ERR_CORRUPTED;
   if (page->type != AR_PAGE_NONE) return 0;
   if (const int rc = ar_page_verify(page->data, AR_PAGE_SIZE, page->offset, true); rc < 0) {
     ar_page_dump(KIV_LOG_ERROR, io, page);
@@ -207,6 +214,9 @@ int ar_page_parse_header(ar_page* page, ar_io* io) {
       ar_page_set_error(page, rc);
       return rc;
     }
+    // Nobody else may find it, or what is decoded from it.
+    page->flags |= PG_DAMAGED;
+    ar_page_cache_invalidate_page(page);
   }
   page->type = page->data[1];
   return 0;

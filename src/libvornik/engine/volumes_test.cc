@@ -137,6 +137,23 @@ CO_TEST(Volumes, TruncationDeletesLaterOnesAndHolesCrossThem) {
   EXPECT_THAT(Files(rig), testing::IsEmpty());
 }
 
+CO_TEST(Volumes, TruncationClosesNoFileUnderARead) {
+  Rig rig(AR_MODE_REWRITE);
+  ar_io_set_split_size(&rig.io, 4 * kPage);
+  rig.Fill(8);
+  rig.dir.Nth("read", 1, {.held = true});
+  const kiv_co_ref reader = kiv_co_create(nullptr, [&] { return CheckPages(rig.io, 4, 4); });
+  AwaitThat([&] { return rig.dir.Holds(); });
+  const kiv_co_ref cutter =
+      kiv_co_create(nullptr, [&] { return ar_io_trunc(&rig.io, kPage, nullptr); });
+  settle();
+  EXPECT_THAT(rig.dir.Trace({"close"}), testing::IsEmpty());
+  rig.dir.Release();
+  EXPECT_EQ(kiv_co_join(reader), 0);
+  EXPECT_EQ(kiv_co_join(cutter), 0);
+  EXPECT_EQ(CheckPages(rig.io, 4, 1), AR_ERR_CORRUPTED);
+}
+
 CO_TEST(Volumes, ObjectsAreReadFromAFolderAndDeletedByTheirWholeNumber) {
   constexpr uint64_t kFar = uint64_t{1} << 48;
   Rig rig(AR_MODE_APPEND, {}, OpenObjectStore);

@@ -189,7 +189,8 @@ int sync_storage(ar_io* io, uint32_t flags, ar_error* error) {
     if (!vol.written) continue;
     if (int rc = sync_volume(io, vol, flags, error)) return rc;
   }
-  if (io->write.names_changed) {
+  // Only a sync takes the mark away: another caller's flush may still be under way when this ends.
+  if (std::exchange(io->write.names_changed, false)) {
     if (int rc = ar_io_sync_dir(io, error)) return rc;
   }
   io->retry.written.clear();
@@ -260,7 +261,6 @@ int ar_io_write_barrier(ar_io* io) {
 }
 
 int ar_io_sync_dir(ar_io* io, ar_error* error) {
-  io->write.names_changed = false;
   if (io->dir == nullptr || io->dir->ops.sync == nullptr) return 0;
   const int rc = ar_slot_error(io->dir->ops.sync(io->dir, error));
   if (rc != 0) io->write.names_changed = true;

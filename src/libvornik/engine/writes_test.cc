@@ -163,4 +163,17 @@ CO_TEST(Writes, AnObjectThatFailsFailsTheSyncAndStopsThoseBehindIt) {
   }
 }
 
+CO_TEST(Writes, ASyncDoesNotCountOnADirectorySyncThatIsStillUnderWay) {
+  Rig rig;
+  ASSERT_EQ(WritePages(rig.io, 0, 1), 0);
+  ar_io_write_queue_wait_empty(&rig.io);
+  rig.dir.Nth("sync_dir", 1, {.held = true});
+  const kiv_co_ref other = kiv_co_create(nullptr, [&] { return ar_io_sync_dir(&rig.io, nullptr); });
+  AwaitThat([&] { return rig.dir.Holds(); });
+  EXPECT_EQ(ar_io_write_sync(&rig.io), 0);
+  EXPECT_EQ(rig.dir.Trace({"sync_dir"}).size(), 2u);
+  rig.dir.Release();
+  EXPECT_EQ(kiv_co_join(other), 0);
+}
+
 }  // namespace

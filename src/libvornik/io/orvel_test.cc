@@ -120,4 +120,37 @@ TEST_F(OrvelBackEnd, AClientIsMadeFromATokenOrNotAtAllFromABadFile) {
   remote_dir_put(root);
 }
 
+TEST_F(OrvelBackEnd, HandlesShareAClientAndKeepTheirOwnDeadlines) {
+  EXPECT_TRUE(ar_io_is_orvel_dir(dir_));
+  orvel_client* client = ar_io_orvel_get_dir_client(dir_);
+  const ar_io_orvel_timeouts usual = ar_io_orvel_get_dir_timeout(dir_);
+  const ar_io_orvel_timeouts others = {61'000, 62'000, 63'000, 64'000, 65'000, 66'000};
+  remote_ar_io_orvel_set_ops_timeout(&process_, &others);
+  ar_io_dir* second = nullptr;
+  ASSERT_EQ(remote_ar_io_open_orvel_dir(&process_, client, "/1", &second, &error_), 0);
+  ASSERT_EQ(run_in(process_,
+                   [&] { return ar_io_open_orvel_file_cl(client, "/1/old", 2, &file_, &error_); }),
+            0);
+  remote_ar_io_orvel_set_ops_timeout(&process_, &usual);
+  EXPECT_EQ(ar_io_orvel_get_dir_timeout(second), others);
+  EXPECT_EQ(ar_io_orvel_get_file_timeout(file_), others);
+  ar_io_orvel_set_file_ops_timeout(file_, nullptr);
+  EXPECT_EQ(ar_io_orvel_get_file_timeout(file_), ar_io_orvel_timeouts{});
+  EXPECT_EQ(ar_io_orvel_get_file_client(file_), client);
+  EXPECT_EQ(run_in(process_, [&] { return ar_orvel_is_deleted(second, "old", &error_); }), 0);
+  remote_dir_put(second);
+
+  uint64_t size = 0;
+  kiv_stat status;
+  EXPECT_EQ(remote_file_get_file_size(file_, &size, &error_), 0);
+  EXPECT_EQ(remote_file_stat(file_, &status, &error_), 0);
+  EXPECT_EQ(size, 6u);
+  EXPECT_EQ(status.size, 6);
+  const ar_io_range hole = {1, 2};
+  EXPECT_EQ(remote_file_punch_holes(file_, {&hole, 1}, &error_), 0);
+  EXPECT_EQ(remote_file_trunc(file_, 0, &error_), 0);
+  EXPECT_EQ(remote_file_close(file_, &error_), 0);
+  EXPECT_EQ(Stored("/1/old"), "");
+}
+
 }  // namespace

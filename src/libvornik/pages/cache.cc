@@ -194,6 +194,17 @@ uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* index, uint64_t
   return offsets.size();
 }
 
+uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index) {
+  uint64_t count = 0;
+  for (const uint64_t offset : index->pages.offsets(0, UINT64_MAX)) {
+    ar_page* page = index->pages.find(offset);
+    if (page == nullptr || (page->flags & PG_WRITING)) continue;
+    ar_page_cache_invalidate_page(page);
+    ++count;
+  }
+  return count;
+}
+
 void ar_page_cache_purge(ar_page_cache* cache) {
   while (cache->nr_active + cache->nr_inactive != 0) {
     cache_free_page(oldest(cache->nr_active != 0 ? cache->active : cache->inactive));

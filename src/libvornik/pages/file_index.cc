@@ -87,7 +87,7 @@ void invalidate_failed_pages(ar_file_page_index* index) {
 }
 
 void invalidate_all_pages(ar_file_page_index* index, uint64_t seq, const uuid_bytes& uuid) {
-  const uint64_t removed = ar_page_cache_invalidate_page_range(index, 0, UINT64_MAX);
+  const uint64_t removed = ar_page_cache_invalidate_stored(index);
   if (removed == 0) return;
   kiv_log(KIV_LOG_INFO,
           "ar#%u: invalidate cache for '%s': known seq:uuid %" PRIu64 ":%s != actual %" PRIu64

@@ -76,8 +76,9 @@ TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_get(ar_file_page_index* in
 TRELVIK_EXPORT void ar_file_page_index_put(ar_file_page_index* index);
 
 // Checks the pages against the commit and the archive that the file holds now. If it has changed
-// all of them are dropped, else those with an error. Takes the caller's reference and gives one to
-// the index to use from now on: another, with another id, if the file is another archive.
+// all are dropped that no writer has still to write, else those with an error. Takes the caller's
+// reference and gives one to the index to use from now on: another, with another id, if the file is
+// another archive.
 [[nodiscard]] TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_invalidate(
     ar_file_page_index* index, uint64_t seq, const std::array<uint8_t, 16>& uuid);
 

@@ -16,6 +16,7 @@
 #include "platform/export.h"
 
 struct ar_file_page_index;
+struct ar_io;
 struct ar_page_cache;
 
 enum class ar_attachment_kind : uint8_t { tree_node, filter, segment };
@@ -38,6 +39,7 @@ enum ar_page_flag : uint8_t {
   PG_INDEXED = 0x04,  // A look-up of its offset finds it.
   PG_READ_AHEAD = 0x08,
   PG_RA_HIT = 0x10,
+  PG_DAMAGED = 0x20,  // It has its type only because an engine ignores damage.
 };
 
 // The values are the letters in log lines.
@@ -71,6 +73,7 @@ struct ar_page {
   uint64_t priv_size = 0;  // What the attachment counts for while the page is unreferenced.
   ar_page_cache* cache = nullptr;
   ar_file_page_index* file_index = nullptr;  // While it is indexed.
+  const ar_io* reader = nullptr;             // While it is being read.
   ar_page* next_in_bucket = nullptr;
   cd_list cache_link;
   cd_list write_link;
