@@ -177,6 +177,27 @@ CO_TEST(Push, GoesOnAfterEveryKindOfAnswer) {
                   "prometheus: unexpected response ''", "prometheus: unexpected response 'no'"));
 }
 
+// Both wait out the same ten seconds.
+CO_TEST(Exporter, ASilentPeerIsGivenUpAndTheExportGoesOn) {
+  kiv_netaddr gateway = AnyLoopbackPort();
+  kiv_co_file_ptr listener, first_push, second_push;
+  ASSERT_EQ(kiv_co_listen(gateway, listener), KIV_OK);
+  ASSERT_EQ(kiv_sock_getsockname(kiv_co_file_sock(*listener), gateway), KIV_OK);
+  Exporter exporter;
+  kiv_prometheus pusher;
+  const uint64_t start = get_abs_time_ms();
+  ASSERT_EQ(kiv_prometheus_start_push(&pusher, {kiv_format_netaddr(gateway), "job", 1}), 0);
+  EXPECT_EQ(kiv_co_accept(*listener, first_push), KIV_OK);
+
+  const kiv_netaddr address = exporter.Serve();
+  EXPECT_EQ(ReadToEnd(*Send(address, "")), "");
+  EXPECT_GE(get_abs_time_ms() - start, 9'900u);
+  EXPECT_EQ(ReadToEnd(*Send(address, kRequest)), kAnswer);
+  EXPECT_EQ(kiv_co_accept(*listener, second_push), KIV_OK);
+  EXPECT_THAT(ReadToEnd(*second_push), EndsWith("# EOF\n"));
+  kiv_prometheus_stop(&pusher);
+}
+
 CO_TEST(LogFile, EveryStartLeavesAWholeFileOfItsOwn) {
   const TempDir folder;
   Exporter exporter;

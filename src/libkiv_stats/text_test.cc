@@ -87,4 +87,15 @@ TEST(Text, ALogDescribesAMetricWhenItFirstAppears) {
   EXPECT_EQ(TextOf(registry, true), sample);
 }
 
+TEST(Text, EverySampleOfAPassCanCarryItsTime) {
+  kiv_stats_registry registry;
+  const Metric histogram(kiv_stats_new_hist(&registry, "h", "H.", {1}));
+  bufqueue output;
+  kiv_stats_serialize_all_timestamp(&registry, output);
+  std::string text(bufqueue_get_size(output), 0);
+  bufqueue_get_copy(output, text.data(), text.size());
+  EXPECT_THAT(text, testing::MatchesRegex("# HELP h H.\n# TYPE h histogram\n"
+                                          "(h_[^ ]+ 0 [0-9]{10}\\.[0-9]{3}\n){4}# EOF\n"));
+}
+
 }  // namespace
