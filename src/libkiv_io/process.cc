@@ -2,7 +2,9 @@
 
 #include <exception>
 
+#include "libkiv_io/internal/event_loop.h"
 #include "libkiv_io/internal/process_state.h"
+#include "libkiv_io/internal/spinner.h"
 #include "libkiv_io/waits.h"
 
 kiv_process::kiv_process() : state(std::make_unique<kiv::ProcessState>(*this)) {}
@@ -77,14 +79,16 @@ class Gate {
   }
 
   void pass() {
+    thread_local Spinner spinner;
+    if (spinner.await(is_open_)) return;
     std::unique_lock lock(mutex_);
-    opened_.wait(lock, [this] { return is_open_; });
+    opened_.wait(lock, [this] { return is_open_.load(); });
   }
 
  private:
   std::mutex mutex_;
   std::condition_variable opened_;
-  bool is_open_ = false;
+  std::atomic<bool> is_open_ = false;
 };
 
 void run_for_coroutine(kiv_process& process, Errand& errand) {
@@ -107,6 +111,7 @@ void run_for_thread(kiv_process& process, Errand& errand) {
     kiv_co_create(nullptr, [&errand, finished] {
       errand.run();
       finished->open();
+      loop().expect_job();
       return 0;
     });
   });
@@ -131,7 +136,11 @@ void call_in_process(kiv_process& process, const std::function<void()>& call) {
 void call_on_worker(kiv_pool pool, const std::function<void()>& call) {
   if (!this_thread.is_loop) return call();
   kiv_process& process = *running().process;
-  Errand errand(call);
+  const std::function<void()> computation = [&call] {
+    const Spinner::CoreInUse in_use;
+    call();
+  };
+  Errand errand(pool == kiv_pool::cpu ? computation : call);
   kiv_co_event finished;
   kiv_job homecoming;
   kiv_job_init(&process, homecoming, [&finished] { kiv_co_event_signal(finished); });

@@ -1,6 +1,7 @@
 #include "libkiv_io/process.h"
 
 #include <atomic>
+#include <ctime>
 #include <filesystem>
 #include <latch>
 #include <thread>
@@ -29,6 +30,22 @@ TEST(Process, AThousandThreadsGetTheirOwnResultsAndExceptionsBack) {
     for (int i = 0; i < 100; ++i) threads.emplace_back(visit, batch * 100 + i);
   }
   EXPECT_EQ(calls, 2000);
+}
+
+TEST(Process, NeitherSideOfRunInSpinsThroughALongWait) {
+  RunningProcess process;
+  const auto in_close_succession = [&] {
+    for (int i = 0; i < 200; ++i) run_in(process, [] {});
+  };
+  const auto processor_ms = [](const auto& wait) {
+    const std::clock_t start = std::clock();
+    wait();
+    return (std::clock() - start) * 1000 / CLOCKS_PER_SEC;
+  };
+  in_close_succession();
+  EXPECT_LT(processor_ms([] { usleep(300'000); }), 30);
+  in_close_succession();
+  EXPECT_LT(processor_ms([&] { run_in(process, [] { kiv_co_sleep(300); }); }), 30);
 }
 
 CO_TEST(Process, APoolGrowsWhileItsThreadsWaitInRunIn) {

@@ -90,8 +90,14 @@ void EventLoop::run() {
   poller_->look();  // Finishes closing the watchers of sockets.
 }
 
+bool EventLoop::may_sleep() {
+  if (scheduler.has_ready() || stopping_) return false;
+  if (std::exchange(expects_job_, false) && jobs.linger()) return false;
+  return jobs.begin_sleep();
+}
+
 void EventLoop::poll() {
-  if (!scheduler.has_ready() && !stopping_ && jobs.begin_sleep()) {
+  if (may_sleep()) {
     poller_->sleep(timers.next_due_us());
     jobs.end_sleep();
   } else if (turn_start_us_ - last_poll_us_ >= kBusyPollIntervalUs) {

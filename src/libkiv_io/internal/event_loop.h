@@ -27,6 +27,9 @@ class EventLoop {
   // From any thread.
   void post(kiv_job& job);
 
+  // A thread has got its answer, and may be back with its next call before the loop could sleep.
+  void expect_job() { expects_job_ = true; }
+
   std::uint64_t turn_start_us() const { return turn_start_us_; }
   uv_loop_s* uv() const;
 
@@ -42,11 +45,13 @@ class EventLoop {
   void remove_user();
   void run();
   void poll();
+  bool may_sleep();
 
   const std::unique_ptr<Poller> poller_;
   std::uint64_t turn_start_us_ = 0;
   std::uint64_t last_poll_us_ = 0;
   bool stopping_ = false;
+  bool expects_job_ = false;
 
   std::mutex users_mutex_;
   unsigned users_ = 0;

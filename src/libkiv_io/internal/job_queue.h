@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "libkiv_io/internal/spinner.h"
 #include "libkiv_io/job.h"
 
 namespace kiv {
@@ -21,6 +22,8 @@ class JobQueue {
 
   // For the loop: runs the jobs that are queued now.
   void run();
+  // For the loop: true if a job has come, or comes within a moment.
+  bool linger() { return spinner_.await(has_news_); }
   // For the loop: false if there are jobs; else the next `push` asks to wake it.
   bool begin_sleep();
   void end_sleep() { sleeping_ = false; }
@@ -32,6 +35,7 @@ class JobQueue {
   const kiv_job* running_ = nullptr;
   std::atomic<bool> has_news_ = false;  // Spares a turn without jobs the mutex.
   std::atomic<bool> sleeping_ = false;
+  Spinner spinner_;
 };
 
 }  // namespace kiv
