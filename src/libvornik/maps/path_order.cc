@@ -76,7 +76,8 @@ int compare_at_difference(character a, bool a_goes_deeper, character b, bool b_g
 
 }  // namespace
 
-int ar_paths_cmp(ar_name a, ar_name b) {
+// Every item takes dozens of these comparisons, so what they call is inlined.
+[[gnu::flatten]] int ar_paths_cmp(ar_name a, ar_name b) {
   size_t in_a = common_characters(a, b);
   size_t in_b = in_a;
   while (in_a < a.size() && in_b < b.size()) {
