@@ -41,12 +41,13 @@ class Backup {
 
  private:
   std::vector<Entry> NextBatch();
-  void StoreSmall(const std::vector<Entry>& batch, std::span<char> buffer);
-  void StoreLarge(const Entry& file, std::span<char> buffer);
+  void StoreSmall(const std::vector<Entry>& batch);
+  void StoreLarge(const Entry& file);
   // `write` puts the content into a stream and gives its size.
   template <class Writer>
   void Store(const Entry& entry, const Writer& write);
-  void Write(ar_stream* stream, const Entry& entry, uint64_t offset, std::string_view bytes);
+  void Write(ar_stream* stream, const Entry& entry, uint64_t offset, std::string_view bytes,
+             const Buffer& owner);
 
   void Stored(int result, const Entry& entry) const { Check(result, "store", entry.Path); }
 
@@ -59,12 +60,11 @@ class Backup {
 };
 
 void Backup::StoreBatches() {
-  const Buffer buffer(2 * BatchSize::kBytes);
   for (std::vector<Entry> batch; !(batch = NextBatch()).empty();) {
-    if (batch.front().Size < BatchSize::kBytes) {
-      StoreSmall(batch, buffer.Span());
+    if (batch.front().Size < kBufferBytes) {
+      StoreSmall(batch);
     } else {
-      StoreLarge(batch.front(), buffer.Span());
+      StoreLarge(batch.front());
     }
   }
 }
@@ -75,31 +75,34 @@ std::vector<Entry> Backup::NextBatch() {
   return kiv_co_filejob([&] { return walk_.NextBatch(); });
 }
 
-void Backup::StoreSmall(const std::vector<Entry>& batch, std::span<char> buffer) {
+void Backup::StoreSmall(const std::vector<Entry>& batch) {
+  const Buffer buffer = TakeBuffer();
+  std::span<char> room(buffer.get(), kBufferBytes);
   std::vector<std::string_view> contents;
   kiv_co_filejob([&] {
     for (const Entry& entry : batch) {
-      contents.push_back(tree_.Load(entry, buffer.first(entry.Size)));
-      buffer = buffer.subspan(entry.Size);
+      contents.push_back(tree_.Load(entry, room.first(entry.Size)));
+      room = room.subspan(entry.Size);
     }
   });
   for (std::size_t i = 0; i < batch.size(); ++i) {
     Store(batch[i], [&](ar_stream* stream) {
-      Write(stream, batch[i], 0, contents[i]);
+      Write(stream, batch[i], 0, contents[i], buffer);
       return contents[i].size();
     });
   }
 }
 
-void Backup::StoreLarge(const Entry& file, std::span<char> buffer) {
+void Backup::StoreLarge(const Entry& file) {
   const Platform::UniqueFd source = kiv_co_filejob([&] { return tree_.Open(file); });
   const auto read = [&](uint64_t, std::span<char> room) {
     return kiv_co_filejob([&] { return Read(source, file, room); });
   };
   Store(file, [&](ar_stream* stream) {
-    return Relay(file.Size, buffer, read, [&](uint64_t offset, std::string_view bytes) {
-      Write(stream, file, offset, bytes);
-    });
+    return Relay(file.Size, read,
+                 [&](uint64_t offset, std::string_view bytes, const Buffer& owner) {
+                   Write(stream, file, offset, bytes, owner);
+                 });
   });
 }
 
@@ -121,9 +124,10 @@ void Backup::Store(const Entry& entry, const Writer& write) {
   Stored(library_.item_close(item), entry);
 }
 
-void Backup::Write(ar_stream* stream, const Entry& entry, uint64_t offset, std::string_view bytes) {
+void Backup::Write(ar_stream* stream, const Entry& entry, uint64_t offset, std::string_view bytes,
+                   const Buffer& owner) {
   if (bytes.empty()) return;
-  Stored(library_.stream_write(stream, offset, bytes.data(), bytes.size(), 0), entry);
+  Stored(library_.stream_write(stream, offset, bytes.data(), bytes.size(), owner, 0), entry);
 }
 
 // All that is still there has just been written.

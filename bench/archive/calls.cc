@@ -24,7 +24,7 @@ constexpr Calls kInLoop{
     .item_del = archive_item_del,
     .item_read = archive_item_read_simple,
     .get_write_stream = archive_item_get_write_stream,
-    .stream_write = archive_stream_write,
+    .stream_write = archive_stream_write_shbuf,
     .stream_truncate = archive_stream_truncate,
     .stream_close = archive_stream_close,
 };
@@ -36,6 +36,11 @@ ar_item* OpenByInfo(archive* ar, const ar_item_info* info) {
 int SetUserValue(ar_item* item, std::string_view value) {
   return run_in(*archive_item_get_proc(item),
                 [&] { return archive_item_set_user_value(item, value); });
+}
+
+int WriteCopy(ar_stream* stream, uint64_t offset, const void* bytes, uint32_t size,
+              std::shared_ptr<const void>, uint8_t cache_level) {  // NOLINT(performance-*)
+  return remote_archive_stream_write(stream, offset, bytes, size, cache_level);
 }
 
 constexpr Calls kFromThread{
@@ -58,7 +63,7 @@ constexpr Calls kFromThread{
     .item_del = remote_archive_item_del,
     .item_read = remote_archive_item_read_simple,
     .get_write_stream = remote_archive_item_get_write_stream,
-    .stream_write = remote_archive_stream_write,
+    .stream_write = WriteCopy,
     .stream_truncate = remote_archive_stream_truncate,
     .stream_close = remote_archive_stream_close,
 };

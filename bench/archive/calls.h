@@ -27,7 +27,7 @@ struct Calls {
   decltype(&archive_item_read_simple) item_read;
 
   decltype(&archive_item_get_write_stream) get_write_stream;
-  decltype(&archive_stream_write) stream_write;
+  decltype(&archive_stream_write_shbuf) stream_write;
   decltype(&archive_stream_truncate) stream_truncate;
   decltype(&archive_stream_close) stream_close;
 };

@@ -26,7 +26,7 @@ def plant(tree):
     (tree / "A").mkdir()
     for name in ["a/b", "A/b", "a.b", "ab", "a\\b", "end\\", "line\nend", os.fsdecode(b"\xff\xc3")]:
         (tree / name).write_bytes(os.fsencode(name))
-    for size in [0, 65536, MIB - 1, MIB, 9 * MIB + 1]:
+    for size in [0, 65536, 2 * MIB - 1, 2 * MIB, 9 * MIB + 1]:
         (tree / f"a/{size}").write_bytes(noise(size))
     for number in range(300):
         (tree / f"A/{number}").write_bytes(noise(number))
@@ -82,7 +82,7 @@ class Commands(unittest.TestCase):
         self.assertEqual(self.restored(reader), describe(self.tree))
 
         self.bench(reader, "remove", "1")
-        self.assertLess((self.archive / "bench").stat().st_blocks * 512, 9 * MIB)
+        self.assertLess((self.archive / "bench").stat().st_blocks * 512, 10 * MIB)
         self.bench(writer, "validate")
         self.assertEqual(self.restored(writer), describe(self.tree))
         for missing in ["0", "1", "3", "2x"]:

@@ -13,8 +13,6 @@
 namespace {
 
 constexpr unsigned kReaders = 8;
-// A read is parallel only within one call.
-constexpr std::size_t kReadBytes = 4 << 20;
 
 struct Version {
   ar_item_info Item;
@@ -45,8 +43,8 @@ class Restoration {
  private:
   std::vector<Version> NextBatch();
   void Prepare(const Entry& entry);
-  void RestoreSmall(const std::vector<Version>& batch, std::span<char> buffer);
-  void RestoreLarge(const Version& version, std::span<char> buffer);
+  void RestoreSmall(const std::vector<Version>& batch);
+  void RestoreLarge(const Version& version);
 
   ar_item* Open(const Version& version);
   std::size_t Read(ar_item* item, const Entry& entry, uint64_t offset, std::span<char> room);
@@ -64,12 +62,11 @@ class Restoration {
 };
 
 void Restoration::RestoreBatches() {
-  const Buffer buffer(2 * kReadBytes);
   for (std::vector<Version> batch; !(batch = NextBatch()).empty();) {
-    if (batch.front().File.Size < BatchSize::kBytes) {
-      RestoreSmall(batch, buffer.Span());
+    if (batch.front().File.Size < kBufferBytes) {
+      RestoreSmall(batch);
     } else {
-      RestoreLarge(batch.front(), buffer.Span());
+      RestoreLarge(batch.front());
     }
   }
 }
@@ -103,8 +100,9 @@ void Restoration::Prepare(const Entry& entry) {
   folders_.emplace(path, entry);
 }
 
-void Restoration::RestoreSmall(const std::vector<Version>& batch, std::span<char> buffer) {
-  std::span<char> room = buffer;
+void Restoration::RestoreSmall(const std::vector<Version>& batch) {
+  const Buffer buffer = TakeBuffer();
+  std::span<char> room(buffer.get(), kBufferBytes);
   for (const Version& version : batch) {
     if (version.File.Size == 0) continue;
     ar_item* item = Open(version);
@@ -112,21 +110,22 @@ void Restoration::RestoreSmall(const std::vector<Version>& batch, std::span<char
     Close(item, version.File);
   }
   kiv_co_filejob([&] {
+    const char* content = buffer.get();
     for (const auto& [item, entry] : batch) {
-      if (!S_ISDIR(entry.Mode)) tree_.Save(entry, {buffer.data(), entry.Size});
-      buffer = buffer.subspan(entry.Size);
+      if (!S_ISDIR(entry.Mode)) tree_.Save(entry, {content, entry.Size});
+      content += entry.Size;
     }
   });
 }
 
-void Restoration::RestoreLarge(const Version& version, std::span<char> buffer) {
+void Restoration::RestoreLarge(const Version& version) {
   const Entry& entry = version.File;
   Platform::UniqueFd file = kiv_co_filejob([&] { return tree_.Create(entry); });
   ar_item* item = Open(version);
   Relay(
-      entry.Size, buffer,
+      entry.Size,
       [&](uint64_t offset, std::span<char> room) { return Read(item, entry, offset, room); },
-      [&](uint64_t, std::string_view bytes) {
+      [&](uint64_t, std::string_view bytes, const Buffer&) {
         kiv_co_filejob([&] { Write(file, entry, bytes); });
       });
   Close(item, entry);

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::size_t kBatchFiles = 128;
+constexpr std::size_t kBatchFiles = 256;
 
 // On a plain thread it has ended when this returns.
 kiv_co_ref Start(const std::function<void()>& work) {
@@ -40,10 +40,18 @@ int Check(int result, std::string_view action, std::string_view subject) {
 }
 
 bool BatchSize::Add(uint64_t size) {
-  if (files_ == kBatchFiles || (files_ > 0 && bytes_ + size >= kBytes)) return false;
+  if (files_ == kBatchFiles || (files_ > 0 && bytes_ + size >= kBufferBytes)) return false;
   ++files_;
   bytes_ += size;
   return true;
+}
+
+Buffer TakeBuffer() {
+  static std::vector<std::unique_ptr<char[]>> idle;
+  if (idle.empty()) idle.emplace_back(new char[kBufferBytes]);
+  Buffer buffer(idle.back().release(), [](char* bytes) { idle.emplace_back(bytes); });
+  idle.pop_back();
+  return buffer;
 }
 
 void InCoroutines(unsigned count, const std::function<void()>& work) {
@@ -54,21 +62,17 @@ void InCoroutines(unsigned count, const std::function<void()>& work) {
   }
 }
 
-uint64_t Relay(uint64_t size, std::span<char> buffer,
-               const std::function<std::size_t(uint64_t, std::span<char>)>& fill,
-               const std::function<void(uint64_t, std::string_view)>& drain) {
-  std::span<char> half = buffer.first(buffer.size() / 2);
-  std::span<char> other_half = buffer.last(half.size());
+uint64_t Relay(uint64_t size, const Fill& fill, const Drain& drain) {
   kiv_co_ref draining;
   uint64_t offset = 0;
   while (offset < size) {
-    const std::span<char> room = half.first(std::min<uint64_t>(half.size(), size - offset));
+    const Buffer buffer = TakeBuffer();
+    const std::span<char> room(buffer.get(), std::min<uint64_t>(kBufferBytes, size - offset));
     const std::string_view bytes(room.data(), fill(offset, room));
     if (draining) kiv_co_join(draining);
-    draining = Start([&drain, offset, bytes] { drain(offset, bytes); });
+    draining = Start([&drain, offset, bytes, buffer] { drain(offset, bytes, buffer); });
     offset += bytes.size();
     if (bytes.size() < room.size()) break;
-    std::swap(half, other_half);
   }
   if (draining) kiv_co_join(draining);
   return offset;

@@ -15,12 +15,12 @@
 // Hands on a result of the library, unless it is a failure.
 int Check(int result, std::string_view action, std::string_view subject);
 
+inline constexpr std::size_t kBufferBytes = 2 << 20;
+
 // Small files travel between the loop and the workers in batches, since a hop costs more than such
-// a file does. A file of `kBytes` or more is large, and travels alone.
+// a file does. A file that fills a buffer is large, and travels alone.
 class BatchSize {
  public:
-  static constexpr std::size_t kBytes = 1 << 20;
-
   // False, and nothing is counted, if the file has to wait for the next batch.
   bool Add(uint64_t size);
 
@@ -29,23 +29,16 @@ class BatchSize {
   uint64_t bytes_ = 0;
 };
 
-// Memory that costs nothing until it is used.
-class Buffer {
- public:
-  explicit Buffer(std::size_t size) : bytes_(new char[size]), size_(size) {}
-
-  std::span<char> Span() const { return {bytes_.get(), size_}; }
-
- private:
-  std::unique_ptr<char[]> bytes_;
-  std::size_t size_;
-};
+// Room for `kBufferBytes`, which is used again when its last owner has let go: fresh memory costs
+// far more than the bytes that pass through it. For the thread that calls the library.
+using Buffer = std::shared_ptr<char[]>;
+Buffer TakeBuffer();
 
 // Has `count` coroutines call `work`, and waits for them. A plain thread calls it once.
 void InCoroutines(unsigned count, const std::function<void()>& work);
 
-// Moves `size` bytes, or fewer if `fill` gives less than it was asked for, through the two halves
-// of `buffer`: one is filled while the other is drained. Gives the count.
-uint64_t Relay(uint64_t size, std::span<char> buffer,
-               const std::function<std::size_t(uint64_t offset, std::span<char>)>& fill,
-               const std::function<void(uint64_t offset, std::string_view)>& drain);
+// Moves `size` bytes, or fewer if `fill` gives less than it was asked for, through buffers: the
+// next is filled while one is drained. Gives the count.
+using Fill = std::function<std::size_t(uint64_t offset, std::span<char> room)>;
+using Drain = std::function<void(uint64_t offset, std::string_view bytes, const Buffer& owner)>;
+uint64_t Relay(uint64_t size, const Fill& fill, const Drain& drain);
