@@ -117,6 +117,13 @@ CO_TEST(MapFormats, ChecksRefuseWhatNoWriterMakes) {
               size == 19 || size == 26 || size == 34)
         << size;
   }
+  for (const size_t excess : {0, 1}) {
+    const std::string name(AR_MAX_NAME_LENGTH + excess, 'n');
+    const std::string user_value(AR_MAX_USER_VALUE_SIZE + excess, 'u');
+    EXPECT_EQ(accepts(plain, lsm_alloc_item_name_key(1, name), value), excess == 0);
+    EXPECT_EQ(accepts(plain, key, lsm_alloc_item_meta_val(kMainStream, user_value, 5)),
+              excess == 0);
+  }
   EXPECT_FALSE(accepts(plain, key.substr(0, 6), value));
   EXPECT_TRUE(accepts(plain, key + '\\', value));
   EXPECT_FALSE(accepts(paths, key + '\\', value));

@@ -65,11 +65,13 @@ bool stream_ids_ascend_from_zero(std::string_view streams) {
   return streams[0] == 0;
 }
 
+// With a longer name or user value, the item's link or its next stream would fit no entry.
 bool check_plain_entry(lsm_kv key, lsm_kv value, uint32_t /*max_ext_len*/) {
-  if (key.len < NAME_AT) return false;
+  if (key.len < NAME_AT || key.len > NAME_AT + AR_MAX_NAME_LENGTH) return false;
   if (key.deleted) return true;
   const std::optional<value_parts> parts = split_value(value);
-  return parts && stream_ids_ascend_from_zero(parts->streams);
+  return parts && parts->user_value.size() <= AR_MAX_USER_VALUE_SIZE &&
+         stream_ids_ascend_from_zero(parts->streams);
 }
 
 bool check_path_entry(lsm_kv key, lsm_kv value, uint32_t max_ext_len) {

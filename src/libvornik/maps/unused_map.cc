@@ -36,8 +36,11 @@ umap_ext ondisk_hdr2umap_ext(const uint8_t* record) {
   return ondisk2umap_ext(record, record[DELETED_AT] != 0);
 }
 
+// In bytes, a page further out would wrap, and could name one that is in use.
+bool is_addressable(const umap_ext& ext) { return ext.offset <= LSM_PAGE_END - ext.length; }
+
 bool is_sound_range(const umap_ext& ext, uint32_t max_ext_len) {
-  return ext.length != 0 && ext.length <= max_ext_len && ext.offset <= INT64_MAX;
+  return ext.length != 0 && ext.length <= max_ext_len && is_addressable(ext);
 }
 
 bool check_entry(lsm_kv key, lsm_kv /*value*/, uint32_t max_ext_len) {
@@ -154,6 +157,10 @@ std::unique_ptr<lsm_umap> lsm_umap_create(ar_io* io, const lsm_params& params) {
 
 int lsm_umap_add_entry(lsm_umap* map, const umap_ext& ext) {
   KIV_ASSERT(!(ext.deleted && ext.deallocated));
+  if (!is_addressable(ext)) {
+    lsm_log(*map, KIV_LOG_ERROR, "refused an invalid entry");
+    return AR_ERR_INVALID_PARAMS;
+  }
   if (const int result = lsm_insert_prepare(*map)) return result;
   {
     // Gluing frees records of c0, on which an iterator that waits for a page may stand.

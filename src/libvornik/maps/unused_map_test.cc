@@ -156,6 +156,10 @@ CO_TEST(UnusedMap, AHeadersRecordsAreLoadedAllOrNone) {
   for (const umap_ext bad : {umap_ext{3, 0}, {3, 101}, {UINT64_MAX, 2}, {3, 2, 4, true, true}}) {
     EXPECT_EQ(load(bad), AR_ERR_CORRUPTED);
   }
+  // Counted in bytes, this would be page 3. Nor does it get in to be saved.
+  const umap_ext alias = {(uint64_t{1} << 52) + 3, 1};
+  EXPECT_EQ(load(alias), AR_ERR_CORRUPTED);
+  EXPECT_EQ(lsm_umap_add_entry(unused.map.get(), alias), AR_ERR_INVALID_PARAMS);
   EXPECT_EQ(unused.Level(0), "");
   EXPECT_EQ(load({3, 2, 4, true}), 0);
   EXPECT_EQ(unused.Level(0), "0-3@1 3-5@4x 5-9@1 ");

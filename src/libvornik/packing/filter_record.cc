@@ -15,8 +15,6 @@ constexpr size_t kRecordSize = 30;
 constexpr size_t kExtentSize = 12;
 // Below it, a filter value of 40 bits can be multiplied with the limit.
 constexpr uint64_t kLimitEnd = 1 << 24;
-// No node or filter lies beyond it.
-constexpr uint64_t kPageEnd = (uint64_t{1} << 63) / AR_PAGE_SIZE;
 
 // A record as the item holds it.
 struct stored_record {
@@ -55,7 +53,7 @@ std::string take_record(std::span<const uint8_t>& bytes, stored_record& stored) 
 bool is_sound(const lsm_filter_record& record) {
   uint64_t pages = 0;
   for (const lsm_page_run& extent : record.extents) {
-    if (extent.count == 0 || extent.page > kPageEnd - extent.count) return false;
+    if (extent.count == 0 || extent.page > LSM_PAGE_END - extent.count) return false;
     pages += extent.count;
   }
   // A value takes more than a byte.

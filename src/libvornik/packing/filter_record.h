@@ -10,6 +10,9 @@
 #include "libvornik/packing/superblock.h"
 #include "platform/export.h"
 
+// No page has this number or a greater one: offsets are below 2^63.
+inline constexpr uint64_t LSM_PAGE_END = uint64_t{1} << 51;
+
 // Pages that follow each other.
 struct lsm_page_run {
   bool operator==(const lsm_page_run&) const = default;

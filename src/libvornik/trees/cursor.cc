@@ -83,9 +83,10 @@ int go_to_neighbour(lsm_ctree_iter& cursor, bool forward) {
 int search_beyond(lsm_ctree_iter& cursor, bool forward) {
   if (cursor.depth > 1) return damaged(cursor, "non-root entries not found on deeper levels");
   lsm_mem_node last;
-  if (!forward && lsm_mem_node_last(lsm_page_node(top(cursor).page).entries, last)) {
-    return descend_to_edge(cursor, last, false);
+  if (!lsm_mem_node_last(lsm_page_node(top(cursor).page).entries, last)) {
+    return damaged(cursor, "empty ctree page");
   }
+  if (!forward) return descend_to_edge(cursor, last, false);
   pop(cursor);
   return 0;
 }
@@ -104,7 +105,8 @@ int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may
     const lsm_node& node = lsm_page_node(page);
     if (!node.directory()) {
       if (lsm_mem_tree_lookup(node.entries, request.mode, request.key, cursor.entry)) return 0;
-      return forward ? search_beyond(cursor, true) : go_to_neighbour(cursor, false);
+      if (forward || node.entries.count == 0) return search_beyond(cursor, forward);
+      return go_to_neighbour(cursor, false);
     }
     // Backwards too: the first child that reaches the key holds the answer, or follows it.
     lsm_mem_node child;

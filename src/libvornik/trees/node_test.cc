@@ -90,6 +90,8 @@ CO_TEST(Node, TreesOfAWrongShapeEndEveryWalkWithAnError) {
     std::vector<HandMade> nodes;
     const char* line;
   } cases[] = {
+      {{Leaf({})}, "empty ctree page. corruption?"},
+      {{Directory({})}, "empty ctree page. corruption?"},
       {{Directory({{5, 0}})}, "max ctree depth exceeded. corruption?"},
       {{Directory({{5, 1}, {9, 2}}), Leaf({{5, 0}}), Leaf({})}, "empty ctree page. corruption?"},
       {{Directory({{5, 1}}), Leaf({})}, "non-root entries not found on deeper levels. corruption?"},
