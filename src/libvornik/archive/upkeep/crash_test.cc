@@ -271,18 +271,19 @@ CO_TEST(ArchiveCrash, AFileOfTheServiceMayEndAtAnyByte) {
 }
 
 // Lets the nth request of one writer's life fail, alone or with all after it. False if there were
-// fewer.
-bool FailARequest(archive* source, uint64_t seed, int nth) {
+// fewer. Its kind is added to `failed`.
+bool FailARequest(archive* source, uint64_t seed, int nth, std::set<std::string>& failed) {
   using TestSupport::ObjectStore;
   const CapturedLog log;
   const TestStorage storage(Storage::kObjects);
-  Witness witness(source, BusyWriter::kUpkeep, 64 << 10);
+  Witness witness(source, BusyWriter::kUpkeep, 256 << 10);
   std::atomic<int> requests = 0;
   const uint64_t variant = seed + nth;
   {
     const TestStorage session(storage.address());
-    ObjectStore::Load().SetJudge([&](const ObjectStore::Request&) {
+    ObjectStore::Load().SetJudge([&](const ObjectStore::Request& request) {
       const bool is_nth = ++requests == nth;
+      if (is_nth) failed.insert(request.Operation);
       return ObjectStore::Fate{.Fails = is_nth || (requests > nth && variant % 2 == 0),
                                .CarriedOut = is_nth && variant % 4 < 2};
     });
@@ -298,10 +299,13 @@ bool FailARequest(archive* source, uint64_t seed, int nth) {
 
 CO_TEST(ArchiveCrash, AnyRequestToObjectStorageMayFail) {
   const ExportSource source;
-  for (uint64_t seed = FirstSeed(); seed < FirstSeed() + Rounds(); ++seed) {
-    int nth = 1;
-    while (FailARequest(source, seed, nth) && !testing::Test::HasFailure()) ++nth;
-    EXPECT_GT(nth, 20);
+  std::set<std::string> failed;
+  // Not every life gets as far as deleting objects; that of seed 4 does.
+  for (uint64_t lives = 0; lives < Rounds() || !failed.contains("CommitDeleteObjects"); ++lives) {
+    ASSERT_LT(lives, Rounds() + 20);
+    for (int nth = 1; FailARequest(source, FirstSeed() + 3 + lives, nth, failed); ++nth) {
+      ASSERT_FALSE(testing::Test::HasFailure());
+    }
   }
 }
 
