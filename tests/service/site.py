@@ -1,6 +1,7 @@
 """What all servers of one service share."""
 
 import contextlib
+import ctypes
 
 from . import namespace
 from .accounts import Accounts
@@ -28,10 +29,18 @@ def described(host, port):
     return {"host": host, "port": port, "host_port": host_port}
 
 
+def _keep_freed_memory():
+    """Else malloc maps each large buffer anew, and the page faults set the pace of a transfer."""
+    trim_threshold, top_pad, mmap_threshold = -1, -2, -3
+    for parameter, size in (trim_threshold, 1 << 30), (top_pad, 16 << 20), (mmap_threshold, 32 << 20):
+        ctypes.CDLL(None).mallopt(parameter, size)
+
+
 class Site:
     """Sets the service up in `folder`. What must be undone goes on the exit stack `cleanup`."""
 
     def __init__(self, settings, folder, cleanup):
+        _keep_freed_memory()
         self.settings = settings
         self.folder = folder
         self.journal = Journal(folder / "requests.log")
