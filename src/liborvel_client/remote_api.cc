@@ -36,6 +36,20 @@ void remote_orvel_client_set_host(orvel_client* client, const std::string& host)
   enter(orvel_client_set_host, client, host);
 }
 
+orvel_trouble remote_orvel_client_get_trouble(const orvel_client* client,
+                                              std::chrono::steady_clock::time_point since) {
+  return enter(orvel_client_get_trouble, client, since);
+}
+
+uint64_t remote_orvel_client_get_broken_links(const orvel_client* client) {
+  return enter(orvel_client_get_broken_links, client);
+}
+
+void remote_orvel_client_set_sni_host(orvel_client* client,
+                                      const std::optional<std::string>& name) {
+  enter(orvel_client_set_sni_host, client, name);
+}
+
 void remote_orvel_client_use_sni(orvel_client* client, bool use) {
   enter(orvel_client_use_sni, client, use);
 }

@@ -11,6 +11,7 @@
 #include "liborvel_client/dirlist.h"
 #include "liborvel_client/file.h"
 #include "liborvel_client/report.h"
+#include "liborvel_client/trouble.h"
 #include "platform/export.h"
 
 struct kiv_context;
@@ -18,6 +19,8 @@ struct kiv_context;
 TRELVIK_EXPORT orvel_client* remote_orvel_client_alloc(kiv_process* process);
 TRELVIK_EXPORT void remote_orvel_client_put(orvel_client* client);
 TRELVIK_EXPORT void remote_orvel_client_set_host(orvel_client* client, const std::string& host);
+TRELVIK_EXPORT void remote_orvel_client_set_sni_host(orvel_client* client,
+                                                     const std::optional<std::string>& name);
 TRELVIK_EXPORT void remote_orvel_client_use_sni(orvel_client* client, bool use);
 TRELVIK_EXPORT void remote_orvel_client_set_ident(orvel_client* client, const std::string& name,
                                                   uint32_t major, uint32_t minor, uint32_t build);
@@ -27,6 +30,10 @@ TRELVIK_EXPORT void remote_orvel_client_set_http_proxy(orvel_client* client,
 TRELVIK_EXPORT void remote_orvel_client_set_allowed_protos(orvel_client* client, unsigned mask);
 TRELVIK_EXPORT void remote_orvel_client_set_unconfirmed_queue_size(orvel_client* client,
                                                                    uint64_t bytes);
+
+TRELVIK_EXPORT orvel_trouble remote_orvel_client_get_trouble(
+    const orvel_client* client, std::chrono::steady_clock::time_point since);
+TRELVIK_EXPORT uint64_t remote_orvel_client_get_broken_links(const orvel_client* client);
 
 TRELVIK_EXPORT int remote_orvel_client_load_auth_from_pem_file(orvel_client* client,
                                                                const std::string& path);

@@ -74,6 +74,7 @@ orvel_connect_attempt::orvel_connect_attempt(orvel_client& client, const kiv_net
   cd_list_add_tail(&link_, &client.route.attempts);
   coroutine_ = kiv_co_create(context_.get(), [this, timeout_ms, &finished] {
     const int result = connect_co(timeout_ms);
+    if (result != 0 && !quiet_ && !kiv_context_is_canceled(context_.get())) note_trouble(result);
     msr_inject_conn_latency(client_.session, "connect_co");
     result_ = kiv_context_is_canceled(context_.get()) ? -KIV_ERR_TIMEOUT : result;
     if (result_ != 0) conn_.reset();
@@ -108,6 +109,7 @@ int orvel_connect_attempt::connect_co(uint32_t timeout_ms) {
       kiv_ssl_socket(with_injected_faults(client_.session.injection, std::move(socket))),
       /*is_tls=*/true);
   if (const int error = start_tls(*conn->file)) return error;
+  trouble_.step = orvel_step::handshake;
   if (injects_fault("vuz handshake err")) return -KIV_ERR_NET;
   if (const int error = communicate_handshake(*conn)) {
     return failed(KIV_LOG_ERROR, "failed to do communicate_handshake", error);
@@ -118,16 +120,19 @@ int orvel_connect_attempt::connect_co(uint32_t timeout_ms) {
 }
 
 int orvel_connect_attempt::open_socket(kiv_co_file_ptr& socket) {
+  trouble_.step = orvel_step::connecting;
   if (injects_fault("tcp err")) return -KIV_ERR_NET;
   if (const kiv_sys_result result = kiv_co_connect(address_, socket); result.failed()) {
     if (!quiet_)
       kiv_co_log(KIV_LOG_WARNING, "failed to create TCP socket: %i (%s)", result.raw(),
                  result.text());
+    trouble_.text = result.text();
     return result.to_err();
   }
   if (!client_.proxy) return 0;
-  const int error =
-      send_connect_req_to_proxy(*socket, client_.session.host, client_.proxy->credentials.view());
+  trouble_.step = orvel_step::proxy;
+  const int error = send_connect_req_to_proxy(
+      *socket, client_.session.host, client_.proxy->credentials.view(), &trouble_.proxy_status);
   return error ? failed(KIV_LOG_WARNING, "failed to send_connect_req_to_proxy", error) : 0;
 }
 
@@ -135,6 +140,7 @@ int orvel_connect_attempt::start_tls(kiv_co_file& tls) {
   // Copies: a renewal may change the client while the handshake runs.
   const std::string name = client_.sni_host.value_or(client_.session.host);
   const orvel_trust trust = client_.trust;
+  trouble_.step = orvel_step::tls;
 
   if (const int error =
           client_.use_sni ? kiv_ssl_socket_set_server_name_indication(tls, name).to_err() : 0) {
@@ -153,9 +159,10 @@ int orvel_connect_attempt::start_tls(kiv_co_file& tls) {
     if (!quiet_)
       kiv_co_log(KIV_LOG_WARNING, "TLS connect failed with error '%s'",
                  kiv_ssl_socket_err_msg(tls));
+    trouble_.text = kiv_ssl_socket_err_msg(tls);
     return result.to_err();
   }
-  return finish_server_check(trust, tls, name);
+  return finish_server_check(trust, tls, name, trouble_.text);
 }
 
 int orvel_connect_attempt::communicate_handshake(msr_conn& conn) {
@@ -177,6 +184,12 @@ int orvel_connect_attempt::communicate_handshake(msr_conn& conn) {
   if (!mismatch) return 0;
   kiv_co_log(KIV_LOG_ERROR, "%s", mismatch);
   return -KIV_ERR_NOT_SUPPORTED;
+}
+
+void orvel_connect_attempt::note_trouble(int error) {
+  if (error == -KIV_ERR_SSL_SERVER_CERT) trouble_.step = orvel_step::certificate;
+  if (trouble_.text.empty()) trouble_.text = kiv_strerror(error);
+  client_.session.troubles.note(trouble_);
 }
 
 bool orvel_connect_attempt::injects_fault(const char* step) const {

@@ -7,6 +7,7 @@
 #include "libkiv_io/waits.h"
 #include "liborvel_client/connect/handshake.h"
 #include "liborvel_client/session/connection.h"
+#include "liborvel_client/trouble.h"
 
 struct orvel_client;
 
@@ -41,6 +42,7 @@ class orvel_connect_attempt {
   int open_socket(kiv_co_file_ptr& socket);
   int start_tls(kiv_co_file& tls);
   int communicate_handshake(msr_conn& conn);
+  void note_trouble(int error);
   bool injects_fault(const char* step) const;
   // Returns `error`, having logged it unless the attempt is quiet.
   int failed(int level, const char* what, int error) const;
@@ -53,6 +55,7 @@ class orvel_connect_attempt {
   bool running_ = true;
   bool quiet_ = false;
   int result_ = 0;
+  orvel_trouble trouble_;  // The present step, and what is known of its failure beyond the number.
   std::unique_ptr<msr_conn> conn_;
   msr_id session_id_{};
   orvel_srv_info server_;

@@ -69,6 +69,7 @@ int orvel_use_connection(orvel_client& client, orvel_connect_attempt& winner) {
   }
   if (client.session.closing) return -KIV_ERR_CANCELED;
   client.route.address = winner.address();
+  client.session.troubles.note_connected();
   client.route.outage.reset();
   if (!client.protocol) choose_protocol(client, winner.server());
   std::unique_ptr<msr_conn> owner = winner.take_connection();
@@ -135,6 +136,7 @@ int resolve(const orvel_client& client, std::vector<kiv_netaddr>& addresses) {
   if (kiv_co_ctx_state() == KIV_CANCELED) return -KIV_ERR_CANCELED;
   kiv_co_log(KIV_LOG_ERROR, "failed to resolve %s name '%s'", client.proxy ? "http proxy" : "host",
              name.c_str());
+  client.session.troubles.note({orvel_step::connecting, kiv_strerror(KIV_ERR_RESOLVE)});
   return -KIV_ERR_RESOLVE;
 }
 

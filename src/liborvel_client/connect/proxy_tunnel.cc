@@ -1,6 +1,7 @@
 #include "liborvel_client/connect/proxy_tunnel.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 
 #include "libkiv_io/log.h"
@@ -11,6 +12,8 @@ namespace {
 constexpr size_t kMaxLine = 256;
 constexpr size_t kMaxAnswer = 64 << 10;
 constexpr std::string_view kAccepted[] = {"HTTP/1.0 200 ", "HTTP/1.1 200 "};
+constexpr size_t kStatusStart = 9;
+constexpr size_t kStatusEnd = 12;
 constexpr std::string_view kEndOfHeaders = "\r\n\r\n";
 
 bool is_printable(char symbol) { return symbol >= ' ' && symbol <= '~'; }
@@ -51,7 +54,7 @@ size_t bytes_missing(std::string_view answer) {
 }
 
 // Reads the rest of the status line, which tells the user why.
-int report_refusal(kiv_co_file& socket, std::string& answer) {
+int report_refusal(kiv_co_file& socket, std::string& answer, unsigned* status) {
   while (answer.size() < kMaxLine && std::ranges::all_of(answer, is_printable)) {
     const int count = read_more(socket, answer, kMaxLine - answer.size());
     if (count < 0) return count;
@@ -59,16 +62,20 @@ int report_refusal(kiv_co_file& socket, std::string& answer) {
   }
   answer.erase(std::ranges::find_if_not(answer, is_printable), answer.end());
   kiv_co_log(KIV_LOG_ERROR, "http proxy request failed: %s", answer.c_str());
+  if (status && answer.starts_with("HTTP/1.") && answer.size() >= kStatusEnd) {
+    std::from_chars(answer.data() + kStatusStart, answer.data() + kStatusEnd, *status);
+  }
   return -KIV_ERR_NET_ABORT;
 }
 
-int read_answer(kiv_co_file& socket) {
+int read_answer(kiv_co_file& socket, unsigned* status) {
   std::string answer;
   while (const size_t missing = bytes_missing(answer)) {
     const int count = read_more(socket, answer, missing);
     if (count < 0) return count;
     const bool ended_in_status = count == 0 && answer.size() < kAccepted[0].size();
-    if (ended_in_status || !may_be_acceptance(answer)) return report_refusal(socket, answer);
+    if (ended_in_status || !may_be_acceptance(answer))
+      return report_refusal(socket, answer, status);
     if (count == 0 || answer.size() > kMaxAnswer) {
       kiv_co_log(KIV_LOG_ERROR, "http proxy: response is truncated");
       return -KIV_ERR_NET_ABORT;
@@ -80,7 +87,7 @@ int read_answer(kiv_co_file& socket) {
 }  // namespace
 
 int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
-                              std::string_view credentials) {
+                              std::string_view credentials, unsigned* status) {
   if (std::ranges::any_of(host, would_split_the_line)) {
     kiv_co_log(KIV_LOG_ERROR, "http proxy: host name contains a space or a control character");
     return -KIV_ERR_INVALID_PARAMS;
@@ -98,5 +105,5 @@ int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
     kiv_co_log(KIV_LOG_ERROR, "http proxy write() failed: %i (%s)", written.raw(), written.text());
     return written.to_err();
   }
-  return read_answer(socket);
+  return read_answer(socket, status);
 }

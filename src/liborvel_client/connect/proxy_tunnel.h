@@ -8,6 +8,8 @@
 // Has the HTTP proxy at the other end of `socket` open a tunnel to `host`, and reads not one byte
 // beyond its answer. `credentials` are "user:password", or empty.
 //
-// -10: the proxy refused. -30: the request would be too long, or `host` could break out of it.
+// -10: the proxy refused, and `status` gets its HTTP status if it has given one.
+// -30: the request would be too long, or `host` could break out of it.
 TRELVIK_EXPORT int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
-                                             std::string_view credentials);
+                                             std::string_view credentials,
+                                             unsigned* status = nullptr);

@@ -34,6 +34,16 @@ bool is_link_failure(const orvel_client& client, int error) {
          is_retryable_ssl_error(client, error);
 }
 
+// Failures of the link are noted where they happen, in more words.
+void note_refusal(const orvel_client& client, int error) {
+  msr_troubles& troubles = client.session.troubles;
+  if (error == -KIV_ERR_LOCKED) troubles.note({orvel_step::lock, kiv_strerror(error)});
+  if (error == -KIV_ERR_GATEWAY || error == -KIV_ERR_UNAVAILABLE ||
+      error == -KIV_ERR_RESOURCE_LIMIT) {
+    troubles.note({orvel_step::gateway, kiv_strerror(error)});
+  }
+}
+
 }  // namespace
 
 bool is_ssl_error(int error) { return -error >= KIV_ERR_SSL && -error <= KIV_ERR_SSL_SERVER_CERT; }
@@ -64,6 +74,7 @@ uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error
 }
 
 int orvel_sleep_before_retry(const orvel_client& client, int attempt, int error) {
+  note_refusal(client, error);
   (void)kiv_co_io_wait_cancelable(orvel_retry_pause_ms(client, attempt, error));
   const kiv_sys_result state = kiv_co_ctx_state();
   return state == KIV_TIMED_OUT ? error : state.to_err();

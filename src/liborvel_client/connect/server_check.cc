@@ -42,13 +42,15 @@ int check_dates(const X509* certificate) {
   return 0;
 }
 
-int check_name(kiv_co_file& tls, const X509* certificate, const std::string& host) {
+int check_name(kiv_co_file& tls, const X509* certificate, const std::string& host,
+               std::string& reason) {
   // The gateways of a data centre share one certificate, which names none of them.
   if (orvel_cert_common_name(certificate) == kFrontEndCommonName) return 0;
   const std::optional<kiv_host_port> known_as = kiv_split_host_port(host);
   if (known_as && kiv_is_numeric_host(known_as->host)) return 0;
   if (known_as && kiv_ssl_socket_check_host(tls, known_as->host).ok()) return 0;
   kiv_co_log(KIV_LOG_WARNING, "the server's certificate is not for '%s'", host.c_str());
+  reason = "it is not for " + (known_as ? std::string(known_as->host) : host);
   return kRefused;
 }
 
@@ -74,14 +76,15 @@ int prepare_server_check(const orvel_trust& trust, kiv_co_file& tls) {
              : kRefused;
 }
 
-int finish_server_check(const orvel_trust& trust, kiv_co_file& tls, const std::string& host) {
+int finish_server_check(const orvel_trust& trust, kiv_co_file& tls, const std::string& host,
+                        std::string& reason) {
   const kiv_ssl_cert_ptr certificate = kiv_ssl_socket_get_peer_cert(tls);
   if (!certificate) {
     kiv_co_log(KIV_LOG_WARNING, "server provided no certificate");
     return kRefused;
   }
   if (trust.pin) return verify_server_cert(*trust.pin, certificate.get());
-  return check_name(tls, certificate.get(), host);
+  return check_name(tls, certificate.get(), host, reason);
 }
 
 int verify_server_cert(const orvel_trust::digest& pin, const X509* certificate) {

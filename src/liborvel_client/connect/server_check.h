@@ -13,8 +13,10 @@ int load_authorities(orvel_trust& trust);
 // Before the TLS handshake: makes it check the gateway's chain, unless there is a pin.
 int prepare_server_check(const orvel_trust& trust, kiv_co_file& tls);
 
-// After it: checks the pin, or else that the certificate is for `host` ("name[:port]").
-int finish_server_check(const orvel_trust& trust, kiv_co_file& tls, const std::string& host);
+// After it: checks the pin, or else that the certificate is for `host` ("name[:port]"). If it is
+// for another, `reason` says so.
+int finish_server_check(const orvel_trust& trust, kiv_co_file& tls, const std::string& host,
+                        std::string& reason);
 
 // Whether this is the pinned certificate, and valid now, give or take a quarter of an hour.
 TRELVIK_EXPORT int verify_server_cert(const orvel_trust::digest& pin, const x509_st* certificate);

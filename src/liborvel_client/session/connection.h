@@ -33,6 +33,7 @@ struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
   kiv_co_file_ptr file;
   const bool tls;
   bool aborted = false;
+  bool broke = false;  // A transfer has failed, and not by our doing.
 
   // Set by binding.
   msr_session* session = nullptr;

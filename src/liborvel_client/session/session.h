@@ -19,6 +19,7 @@
 #include "liborvel_client/session/fifocond.h"
 #include "liborvel_client/session/seqwnd.h"
 #include "liborvel_client/session/stat.h"
+#include "liborvel_client/session/troubles.h"
 #include "platform/export.h"
 
 struct msr_req;
@@ -90,6 +91,8 @@ struct TRELVIK_EXPORT msr_session {
   std::unique_ptr<msr_stat> istat;  // A client, which serves no requests, has none.
   uint64_t bytes_sent = 0;          // These two until the statistics take them.
   uint64_t bytes_received = 0;
+
+  mutable msr_troubles troubles;  // Like a log, it is also written by those who only look.
 
   msr_injection injection;
   kiv_co_ref inject_abort_co;
