@@ -1,5 +1,6 @@
 #include "trelvik/core/error_message.h"
 
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -14,9 +15,10 @@ constexpr EventLevel kNoLevel{255};
 
 String Caption(TextFromMessageFile id) { return String(ViewOrEmpty(GetTextFromMessageFile(id))); }
 
+// Texts and fields quote what peers have sent, which must not steer a terminal or forge a line.
 String AdaptMultiLineText(StringView text) {
   String adapted;
-  for (const char16_t unit : text) {
+  for (const char16_t unit : ConvertFromUtf8(ReplaceControlCharacters(ConvertToUtf8(text), "\n"))) {
     if (unit == u'\n') {
       adapted += kLineStart;
     } else {
