@@ -4,8 +4,8 @@ from . import litter
 from . import terminal as terminals
 from .harness import PASSWORD, POINTER, SECOND_FACTOR, TOKEN, Machine, ToolTest, faults, framed
 
-UNBLOCK_REST = framed("Can't connect to https://{rest}:443. Please unblock … in firewall")
-UNBLOCK_DATA_CENTRE = framed("Can't connect to https://{data_centre}:443. Please unblock …")
+UNBLOCK_REST = framed("Can't connect to {rest}:443. Please unblock … in firewall")
+UNBLOCK_DATA_CENTRE = framed("Can't connect to {data_centre}:443. Please unblock …")
 UNREACHABLE = framed("Can't connect to some servers, see above error messages for details.")
 NO_HOST_LIST = "Error 0x64000b: The login or the request for the account's servers failed …"
 NO_REDIRECT = "Error 0x12700a7: No certificate can be issued: …"

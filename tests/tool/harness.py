@@ -23,6 +23,7 @@ from . import litter
 OWN_NETWORK = namespace.enter()
 
 PROGRAM = Path(os.environ.get("TRELVIK_BUILD", "build/default"), "bin/trelvik").resolve()
+IMPATIENT_PROGRAM = PROGRAM.with_name("impatient_trelvik")
 LOGS = ("cvt_event.log", "cvt_kiv.log", "cvt_curl.log")
 PATIENCE = 200  # seconds; only a program that hangs uses them up
 MIB = 1 << 20
@@ -35,8 +36,13 @@ SECOND_FACTOR = Login("-u=bob@example.com -h={rest}", "two words\n492817\n")
 TOKEN = Login("-u=alice@example.com -h={rest} -t=7F3A+91C2/D04E", "")
 NOBODY = Login("", "")
 
+# In seconds, for the program with shorter times (impatient_main.cc).
+Limits = collections.namedtuple("Limits", "patience deadline writing reading")
+
 # Unless a scenario has its own: with no room for a speed test, a whole run takes a moment.
 SMALL_ACCOUNTS = {"accounts": {"alice": {"quota": GIB}, "bob": {"quota": GIB}}}
+
+STEERING = "\x1b[2J"  # clears the screen
 
 POINTER = "To get more information about connection verification tool and it errors please visit…"
 
@@ -80,6 +86,10 @@ class Machine(contextlib.ExitStack):
         }
         self.names = _names(self.service.describe())
 
+    def shorten_times(self, limits):
+        self.program = self.service.copy_program(IMPATIENT_PROGRAM)
+        self.environment["TIME_LIMITS"] = " ".join(map(str, limits))
+
     def command(self, arguments, login):
         return [self.program, *shlex.split(f"{login.arguments} {arguments}".format(**self.names))]
 
@@ -101,7 +111,8 @@ class Machine(contextlib.ExitStack):
         return outcome
 
     def check_clean_end(self, outcome):
-        """However it went: no signal, no complaint of a sanitizer, no litter, no secret told."""
+        """However it went: no signal, no complaint of a sanitizer, no litter, no secret told,
+        and no terminal steered by a peer."""
         told = {"the console": outcome.console} | {name: self.log(name) for name in LOGS}
         folders = litter.temporary_folders(self.folder)
         problems = [f"{folder} is left" for folder in folders if folder.exists()]
@@ -110,6 +121,7 @@ class Machine(contextlib.ExitStack):
         for secret in self.service.secrets() + ["PRIVATE KEY"]:
             pattern = _spellings(secret)
             problems += [f"{place} holds {secret}" for place in told if pattern.search(told[place])]
+        problems += [f"{place} holds {STEERING!r}" for place in told if STEERING in told[place]]
         if problems:
             raise AssertionError("\n".join([*problems, outcome.console]))
 

@@ -1,16 +1,23 @@
 """The table of whole runs: command line, scenario, exit status, decisive lines."""
 
+import base64
+import concurrent.futures
 import dataclasses
+import threading
+import time
 from collections.abc import Callable
 
 from .harness import (
     GIB,
+    MIB,
     NOBODY,
     OWN_NETWORK,
     PASSWORD,
     POINTER,
     SECOND_FACTOR,
+    STEERING,
     TOKEN,
+    Limits,
     Machine,
     ToolTest,
     alice,
@@ -34,19 +41,37 @@ class Run:
     counters: dict = dataclasses.field(default_factory=dict)  # of the service, afterwards
     files: list = ()  # in Alice's storage, afterwards
     own_network: bool = False  # it looks names up, or counts on IPv6
+    limits: Limits = None  # shorter times than the program's
+    verify: Callable[[Machine], bool] = lambda machine: True  # afterwards
 
 
 class Table:
-    def test_runs(self):
-        for run in self.RUNS:
-            with self.subTest(run.name):
-                self.check(run)
+    AT_ONCE = 1  # more, where the runs mostly wait
 
-    def check(self, run):
+    def test_runs(self):
+        for first in range(0, len(self.RUNS), self.AT_ONCE):
+            with concurrent.futures.ThreadPoolExecutor(self.AT_ONCE) as pool:
+                # All are set up before any starts: a child that is forked while a program is being
+                # copied holds the copy open, which then cannot be run.
+                ready = []
+                for run in self.RUNS[first : first + self.AT_ONCE]:
+                    with self.subTest(run.name):
+                        ready.append((run, self.set_up(run)))
+                for run, result in [(run, pool.submit(self.check, run, pc)) for run, pc in ready]:
+                    with self.subTest(run.name):
+                        result.result()
+
+    def set_up(self, run):
         if run.own_network and not OWN_NETWORK:
             self.skipTest("this machine allows no network namespace")
-        with Machine(run.scenario, run.bundle, run.system_trust) as pc:
-            run.prepare(pc)
+        pc = Machine(run.scenario, run.bundle, run.system_trust)
+        if run.limits:
+            pc.shorten_times(run.limits)
+        run.prepare(pc)
+        return pc
+
+    def check(self, run, pc):
+        with pc:
             outcome = pc.run(run.arguments, run.login)
             self.assertEqual(outcome.status, run.status, outcome.console)
             self.assert_says(pc, outcome.console, run.says)
@@ -54,6 +79,51 @@ class Table:
             seen = {name: pc.service.counter(name) for name in run.counters}
             self.assertEqual(seen, run.counters)
             self.assertCountEqual(pc.service.files(), run.files)
+            self.assertTrue(run.verify(pc), outcome.console)
+
+
+def in_both_versions(*runs):
+    def in_version_2(run):
+        return dataclasses.replace(run, name=f"{run.name}, -v2", arguments=f"{run.arguments} -v2")
+
+    return [*runs, *map(in_version_2, runs)]
+
+
+def gateway(request, **effects):
+    return {"server": "gateway", "request": request} | effects
+
+
+def server_names(*names):
+    """What the gateway has been called in TLS."""
+    seen = lambda machine: machine.service.connections(server="gateway")
+    return lambda machine: {each["sni"] for each in seen(machine) if "sni" in each} == {*names}
+
+
+def gave_up_within(seconds):
+    """From the request that was cut to the end of the run."""
+    cut = lambda machine: next(each for each in machine.service.log() if "cut" in each)
+    return lambda machine: time.monotonic() - cut(machine)["start"] < seconds
+
+
+# A moment late: a reset that overtakes the client's connect is a failure of that step.
+RESET_IN_TLS = gateway("connect", delay=1, do="reset")
+
+
+def resetting_after_first_notice(machine):
+    def watch():
+        while "Still waiting" not in machine.log("cvt_event.log"):
+            if ended.wait(0.1):
+                return
+        machine.service.set_faults([RESET_IN_TLS])
+        machine.service.drop_connections()
+
+    ended = threading.Event()
+    machine.callback(ended.set)
+    threading.Thread(target=watch).start()
+
+
+def waiting(cause):
+    return f"…Still waiting for storage server {{storage}}:{{storage_port}}…{cause}… Ctrl-C ends it."
 
 
 def typing(text, login=PASSWORD):
@@ -84,12 +154,15 @@ DELETING = "Attempt to delete the file TESTDATA.DAT from the cloud storage"
 NOT_PARSED = framed("Fail to parse command line. Please check command line parameters")
 UNREACHABLE = framed("Can't connect to some servers, see above error messages for details.")
 NO_CERTIFICATE = framed("No speetest done because agent is not installed and 2FA is enabled. …")
+PROXY_IGNORED = "The value of -x names no proxy, … Write it as -x=[user:password@]host[:port]…"
+CHECK_THE_CLOCK = "…Check this machine's clock, and whether a proxy or firewall opens …"
 ANY_UNBLOCKING = framed("… Please unblock …")
 
 PROXY = {"proxy": {"user": "gate", "password": "p0rt-cullis"}}
 ONLY_V1 = {"gateway": {"capabilities": {"proto_v2": False}}}
 TINYPROXY = {"proxy": PROXY["proxy"] | {"tinyproxy": True}}
 NOT_PERMITTED = "0x00988070"
+LOCKED = "0x00980410"
 QUOTA_EXCEEDED = "0x0098005D"
 
 
@@ -115,8 +188,15 @@ class CommandLine(Table, ToolTest):
             ["Check connection to https://{rest}/:443  using system certificate store...OK",
              "Check for https://{rest}/:443 (web)...OK", "\t{rest} OK",
              "Connection to RPC server 'https://{rest}/api/1/rpc' with …", "Exiting."]),
-        Run("a proxy without a host is none", "-x=gate@ -c=none", 0, [HOSTS_ONLY],
+        Run("a proxy without a host is none", "-x=gate@ -c=none", 0, [PROXY_IGNORED, HOSTS_ONLY],
             never=["Using proxy …"]),
+        Run("nor is one whose password holds a '='", "-x=gate:p0rt-cullis=@proxy -c=none", 0,
+            [PROXY_IGNORED, HOSTS_ONLY], scenario=PROXY),
+        Run("nor one with a ';' at its end", "'-x={proxy_url};' -c=none", 0,
+            [PROXY_IGNORED, HOSTS_ONLY], scenario=PROXY, counters={"proxy.connections": 0}),
+        Run("the way to write it works", "-x=http=gate:a=b@{proxy}:{proxy_port} -c=none", 0,
+            [HOSTS_ONLY], never=[PROXY_IGNORED],
+            scenario={"proxy": {"user": "gate", "password": "a=b"}}),
         Run("a proxy in the environment is not used", "", 0, [STORAGE_OPENED],
             prepare=variable("https_proxy", "http://127.0.0.1:1")),
     ]
@@ -142,23 +222,26 @@ class Login(Table, ToolTest):
         Run("a disabled account", "", 2, ["| Caused by error 0x640005: …is disabled…"],
             scenario=alice(disabled=True)),
         Run("the default host does not resolve here", "-u=alice", 4,
-            [framed("Can't resolve host https://cloud.tarvion.example. Please check DNS settings")],
+            [framed("Can't resolve host cloud.tarvion.example. Please check DNS settings")],
             login=NOBODY, own_network=True),
         Run("a host where nobody listens", "-h=127.0.0.1", 4,
-            [framed("Can't connect to https://127.0.0.1:443. "
-                    "Please unblock https://127.0.0.1:443 in firewall")]),
+            [framed("Can't connect to 127.0.0.1:443. Please unblock 127.0.0.1:443 in firewall")],
+            never=["…proxy's user…", CHECK_THE_CLOCK]),
         Run("a proxy where nobody listens", "-x=127.0.0.1:81", 4,
-            [framed("Can't connect to https://{rest}:443 using proxy 127.0.0.1:81. "
-                    "Please unblock https://{rest}:443 and 127.0.0.1:81 in firewall")]),
+            ["Error 0x2470001: No answer came from {rest}:443 through proxy 127.0.0.1:81; …",
+             framed("Can't connect to {rest}:443 using proxy 127.0.0.1:81. "
+                    "Please unblock {rest}:443 and 127.0.0.1:81 in firewall")]),
         Run("a proxy that does not resolve", "-x=proxy.example", 4,
             ["Using proxy server proxy.example:80.",
              framed("Can't connect to proxy server proxy.example:80. Please check that proxy "
                     "server is not blocked by firewall and name of proxy server is resolved")],
             own_network=True),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
-            ["| Caused by error …407"], scenario=PROXY, counters={"rest.connections": 0}),
+            ["| …407: check the proxy's user and password.", "| Caused by error …407"],
+            never=[CHECK_THE_CLOCK], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,
-            ["| Caused by error 0x226003c: …certificate…"], never=[ANY_UNBLOCKING], bundle=False,
+            [CHECK_THE_CLOCK, "| Caused by error 0x226003c: …certificate…"],
+            never=[ANY_UNBLOCKING, "…proxy's user…"], bundle=False,
             counters={"rest.requests": 0}),
         Run("a stranger poses as the data centre", "", 2, ["| Caused by error 0x226003c: …"],
             scenario={"certificates": {"data_centre": "stranger"}},
@@ -179,7 +262,8 @@ class Servers(Table, ToolTest):
             ["Check for {storage}:{storage_port} (storage)...FAILED", "\t{storage} FAILED",
              framed("Can't connect to storage server {storage}:{storage_port}. "
                     "Please unblock {storage}:{storage_port} in firewall"),
-             "Error 0x64000c: …", framed(POINTER), UNREACHABLE],
+             "Error 0x64000c: …it cannot reach {storage}:{storage_port}.", framed(POINTER),
+             UNREACHABLE],
             scenario={"storage": [{"state": "dead"}]}),
         Run("one of a name's two addresses is dead", "", 0,
             ["Check for store.example:{storage_port} (storage)...passed with warnings",
@@ -206,7 +290,15 @@ class Servers(Table, ToolTest):
             never=["Check connection to 127.0.0.1:82 …"],
             scenario={"extra_hosts": [{"host": "127.0.0.1", "name": "Storage", "port": 81},
                                       {"host": "127.0.0.1", "name": "backup_server", "port": 82}]}),
-        Run("no storage host in the list", "", 4, [UNREACHABLE], scenario={"storage": []}),
+        Run("no storage host in the list", "", 4, ["…lists no storage server…", UNREACHABLE],
+            scenario={"storage": []}),
+        Run("the proxy refuses the storage port", "-x={proxy_url}", 4,
+            ["\t{storage} FAILED",
+             "The proxy refused the tunnel with status 403: it must allow CONNECT to port "
+             "{storage_port}.",
+             "Error 0x64000c: …reach {storage}:{storage_port} through proxy {proxy}:{proxy_port}.",
+             "| The proxy refused the tunnel with status 403: …"],
+            scenario=faults({"server": "proxy", "request": "gateway", "status": 403})),
         Run("only the storage answers", "-x={proxy_url}", 4,
             ["\t{storage} OK", "\t{registration} FAILED", "\t{rest} FAILED", UNREACHABLE],
             scenario=faults({"server": "proxy", "request": "registration", "status": 403},
@@ -317,8 +409,6 @@ class Storage(Table, ToolTest):
         Run("version 2 is not blamed for what else is not supported", "-v2", 2,
             ["…The operation is not supported…"], never=["…Run the tool without -v2."],
             scenario=faults({"request": "dirlist", "code": -38})),
-        Run("a stranger poses as the gateway", "", 2, ["…certificate could not be verified."],
-            scenario={"certificates": {"gateway": "stranger"}}, counters={"gateway.requests": 0}),
         Run("the listings", "-v", 0,
             ["d: 1", "d: 2", "Cloud dir / contains 2 directories and 0 files.",
              "f: a", "f: ü", "Cloud dir /1 contains 0 directories and 2 files."],
@@ -356,4 +446,126 @@ class Storage(Table, ToolTest):
                                       {"request": "unlink", "code": NOT_PERMITTED}),
             files=["1/TESTDATA.DAT"]),
     ]
+
+
+class Strangers(Table, ToolTest):
+    """Peers that are not who they should be, or say what they should not."""
+
+    NAMED = {"storage": [{"name": "localhost"}]}
+    ECHO = "Authorization: Basic " + base64.b64encode(b"alice@example.com:secret").decode()
+    RUNS = [
+        *in_both_versions(
+            Run("the gateway is called by its name", "", 0, [STORAGE_OPENED], scenario=NAMED,
+                verify=server_names("localhost")),
+            Run("a gateway with another's name", "", 2,
+                ["| The server's certificate was refused: it is not for localhost. …"],
+                scenario=NAMED | {"certificates": {"gateway": "wrong_name"}},
+                counters={"gateway.requests": 0}),
+            Run("a bare address has no name to check", "", 0, [STORAGE_OPENED],
+                scenario={"certificates": {"gateway": "wrong_name"}}, verify=server_names(None)),
+            Run("the front end's certificate serves every name", "", 0, [STORAGE_OPENED],
+                scenario=NAMED | {"certificates": {"gateway": "front_end"}})),
+        Run("a stranger poses as the gateway", "", 2,
+            ["…certificate could not be verified.", CHECK_THE_CLOCK],
+            scenario={"certificates": {"gateway": "stranger"}}, counters={"gateway.requests": 0}),
+        Run("the gateway's certificate has expired", "", 2,
+            ["| The server's certificate was refused: …expired… Check this machine's clock…"],
+            scenario={"certificates": {"gateway": "expired"}}),
+        Run("the account server echoes the request", "-v", 2,
+            [f"…500 Internal Server Error. The answer had {len(ECHO)} bytes of type …"],
+            never=["…Basic…"],
+            scenario=faults({"request": "GetRedirect", "status": 500, "body": ECHO})),
+        Run("the data centre echoes it", "-v", 2, ["| Response: … bytes of type application/json"],
+            never=["…Basic…"],
+            scenario=faults({"request": "hosts", "status": 401, "body": [ECHO]})),
+        Run("control characters in a refusal and its headers", "-v", 4, ["…0x640002: no: ?[2J"],
+            scenario=faults({"request": "hosts", "status": 401, "headers": {"Server": STEERING},
+                             "body": {"error": {"code": "no", "message": STEERING}}})),
+        Run("in the list of hosts", "-c=none", 0, ["Check for 127.0.0.1:81 (?[2J?forged)"],
+            scenario={"extra_hosts": [{"host": "127.0.0.1", "name": STEERING + "\nforged",
+                                       "port": 81}]}),
+        Run("in what the gateway says", "-v", 0, ["f: ?[2J", STORAGE_OPENED],
+            scenario=alice(quota=GIB, files={"1/a": 1}) |
+            faults(gateway("dirlist", nth=3, answer={"name": STEERING})), files=["1/a"]),
+        Run("a proxy password with a colon, and no tunnel to the registration server",
+            "-v -x=gate:Sec:ret@{proxy}:{proxy_port}", 2,
+            ["…from {registration}:{registration_port} through proxy {proxy}:{proxy_port}: …",
+             "| …status 403: it must allow CONNECT to port {registration_port}.",
+             "| proxyUser: gate"],
+            scenario={"proxy": {"user": "gate", "password": "Sec:ret"}} |
+            faults({"server": "proxy", "request": "registration", "status": 403}),
+            verify=lambda machine: "gate:Sec" not in machine.log("cvt_curl.log")),
+        Run("a data centre without encryption", "", 2,
+            ["Error 0x640008: …HTTP://127.0.0.1, which is not reached over HTTPS…"],
+            never=["DC: …"],
+            scenario=faults({"request": "accounts", "answer": {"server_url": "HTTP://127.0.0.1"}})),
+        Run("a captive portal", "", 2, ["| The request was redirected …as captive portals do…"],
+            scenario=faults({"request": "accounts", "status": 302,
+                             "headers": {"Location": "http://127.0.0.1/"}})),
+    ]
+
+
+class Waiting(Table, ToolTest):
+    """Links that are half broken."""
+
+    AT_ONCE = 14
+    SHORT = Limits(patience=3, deadline=12, writing=60, reading=120)
+    TLS_RESET = "The TLS handshake failed: …reset by peer…firewall"
+    SILENCE = "The connection stands, but the answer has not come."
+    RUNS = [
+        Run("port 443 is dropped", "-h={storage}", 4,
+            [framed("Can't connect to {storage}:443. Please unblock {storage}:443 in firewall")],
+            scenario={"storage": [{"state": "silent", "port": 443}]}),
+        Run("port 443 is open, and silent", "", 2, ["| Caused by error 0x226001c: …"],
+            never=[ANY_UNBLOCKING],
+            scenario=faults({"server": "rest", "request": "connect", "do": "silence"})),
+        *in_both_versions(
+            Run("every TLS handshake is reset", "", 2,
+                [waiting(TLS_RESET + "…for up to … seconds;"), "Error …", f"| {TLS_RESET}…"],
+                scenario=faults(RESET_IN_TLS), limits=SHORT),
+            Run("the proxy stops opening tunnels", "-x={proxy_url}", 2,
+                [waiting("through proxy {proxy}:{proxy_port}. …403…CONNECT to port {storage_port}"),
+                 "| The proxy refused the tunnel with status 403: …"], limits=SHORT,
+                scenario=faults({"server": "proxy", "request": "gateway", "nth": 2, "times": 999,
+                                 "status": 403})),
+            Run("every listing is reset", "", 2,
+                [waiting("The link broke before the answer came: "), "| The link broke before …"],
+                scenario=faults(gateway("dirlist", do="reset")), limits=SHORT),
+            Run("the cause changes", "", 2,
+                [waiting(SILENCE), waiting(TLS_RESET), f"| {TLS_RESET}…"],
+                limits=SHORT._replace(deadline=20), prepare=resetting_after_first_notice,
+                scenario=faults(gateway("dirlist", hold=True))),
+            Run("a later call waits too", "", 0,
+                [waiting(SILENCE), waiting(SILENCE), STORAGE_OPENED],
+                scenario=faults(gateway("dirlist", nth=1, delay=5),
+                                gateway("space_usage", delay=5)),
+                limits=SHORT._replace(deadline=60)),
+            Run("the file is locked", "", 2,
+                [waiting("The file is locked."), "| The file is locked.…"],
+                scenario=alice() | faults(gateway("open", code=LOCKED)), limits=SHORT)),
+    ]
+
+
+class Interrupted(Table, ToolTest):
+    """The speed test on such links."""
+
+    AT_ONCE = 2
+    UNSYNCED = alice() | {"gateway": {"sync": False}}
+    RUNS = in_both_versions(
+        Run("the storage vanishes", "", 2,
+            [waiting("Connecting failed: Connection refused."), DELETING,
+             "The test file TESTDATA.DAT could not be deleted…",
+             "| Connecting failed: Connection refused. …"],
+            scenario=UNSYNCED | faults(gateway("append", nth=1, do="stop")),
+            files=["1/TESTDATA.DAT"], limits=Limits(3, deadline=20, writing=60, reading=120),
+            verify=gave_up_within(2 * 20)),
+        Run("writing leaves no time to read", "", 0,
+            ["Average write speed: …", "Reading was not tested: writing ended only …", "Exiting."],
+            never=["Average read speed: …"],
+            scenario=UNSYNCED | faults(gateway("append", nth=1, delay=1)),
+            limits=Limits(15, deadline=120, writing=60, reading=1)),
+        Run("the stream is reset three times", "", 0,
+            ["Average read speed: …", "The link to the storage server broke 3 time(s) …"],
+            scenario=UNSYNCED |
+            faults(gateway("connect", nth=2, times=3, do="reset", after_bytes=2 * MIB))))
 # fmt: on

@@ -63,6 +63,16 @@ class Terminal:
     def echoes(self):
         return bool(termios.tcgetattr(self._line)[3] & termios.ECHO)
 
+    def suspend_and_resume(self):
+        """As Ctrl-Z and `fg` do: in between, the shell has set the terminal up for itself."""
+        self.process.send_signal(signal.SIGSTOP)
+        os.waitpid(self.process.pid, os.WUNTRACED)
+        termios.tcsetattr(self._line, termios.TCSANOW, self._settings)
+        self.process.send_signal(signal.SIGCONT)
+
+    def wait_for_silence(self):
+        self._watch_until(lambda: not self.echoes())
+
     def is_as_before(self):
         """Its settings are, and no colour is left switched on."""
         colours = _COLOUR.findall(self._screen.decode(errors="replace"))

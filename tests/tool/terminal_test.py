@@ -26,6 +26,19 @@ class Prompts(ToolTest):
         self.assertTrue(terminal.is_as_before())
         machine.check_clean_end(outcome)
 
+    def test_the_echo_goes_off_again_after_ctrl_z_and_fg(self):
+        machine = self.machine()
+        terminal = terminals.start(machine, "-c=none")
+        terminal.wait_for("Enter password")
+        terminal.suspend_and_resume()
+        terminal.wait_for_silence()
+        terminal.type("secret\n")
+
+        outcome = terminal.finish()
+        self.assertEqual(outcome.status, 0, outcome.console)
+        self.assertTrue(terminal.is_as_before())
+        machine.check_clean_end(outcome)
+
     def test_a_signal_at_a_prompt_gives_the_echo_back(self):
         cases = [
             ("Enter password", signal.SIGINT, lambda terminal: terminal.type("half" + CTRL_C)),

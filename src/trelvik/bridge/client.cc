@@ -2,12 +2,12 @@
 
 #include <utility>
 
+#include "liborvel_client/remote_api.h"
 #include "libvornik/remote_api.h"
 #include "trelvik/bridge/runtime/runtime.h"
 #include "trelvik/bridge/storage/dir.h"
 #include "trelvik/bridge/storage/session.h"
 #include "trelvik/core/texts.h"
-#include "trelvik/network/sockets/host_text.h"
 
 namespace OrvelStorage {
 
@@ -16,8 +16,8 @@ std::shared_ptr<Client> Client::Make(const std::string& host, uint32_t port, con
                                      const Settings& settings) {
   if (!info.HasValidBrand()) throw FileError(LINE_TAG, kFileUnsupported);
   if (!certificates) throw FileError(LINE_TAG, kFileInvalidUsage);
-  return std::make_shared<Client>(std::make_shared<Session>(Network::JoinHostAndPort(host, port),
-                                                            std::move(certificates), settings));
+  return std::make_shared<Client>(
+      std::make_shared<Session>(EndpointConfig{host, port}, std::move(certificates), settings));
 }
 
 std::unique_ptr<rio_dir> Client::OpenHome() const {
@@ -34,6 +34,10 @@ std::unique_ptr<rio_dir> Client::OpenHome() const {
   // Nothing on the event loop knows the handle yet.
   ar_io_orvel_set_dir_ops_timeout(home, &session_->Timeouts());
   return std::make_unique<File::Dir>(session_, home);
+}
+
+uint64_t Client::CountBrokenLinks() const {
+  return remote_orvel_client_get_broken_links(session_->ProtocolClient());
 }
 
 }  // namespace OrvelStorage

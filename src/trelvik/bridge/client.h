@@ -24,9 +24,14 @@ struct Settings {
   uint32_t Retries = 0;
   uint32_t RetryPause = 0;
   uint32_t MetadataTimeoutCap = 0;
+  // After so many milliseconds an operation logs what it is waiting for. They are also all that
+  // closing and deleting get once an operation has run out of time.
+  uint32_t Patience = 15'000;
   Network::HttpProxySettings Proxy;
   // The PEM file of the authorities that may vouch for the server; empty for the system's.
   std::string CaPath;
+  // The name that the server's certificate must bear, where the host is an address found for it.
+  std::string ServerName;
 };
 
 // One account on one storage server. It needs a running Vornik::Runtime, and so does all that it
@@ -67,6 +72,9 @@ class Client {
   // The account's root directory (storage/dir.h), which may outlive this object. Never null;
   // throws kFileOpenError.
   std::unique_ptr<rio_dir> OpenHome() const;
+
+  // How many connections that stood have broken so far.
+  uint64_t CountBrokenLinks() const;
 
  private:
   std::shared_ptr<Session> session_;

@@ -11,6 +11,7 @@
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/service_addresses.h"
+#include "trelvik/network/sockets/host_text.h"
 #include "trelvik/tool/console/messages.h"
 #include "trelvik/tool/errors.h"
 #include "trelvik/tool/options.h"
@@ -38,7 +39,7 @@ Verdict JudgeHostListFailure(const Common::Error& cause) {
 
 // Empty for a failure that no firewall or name server explains.
 std::string TransferHint(const Common::Error& error, const Network::HttpProxySettings& proxy) {
-  const std::string_view host = error.Head()->GetAString("host").value_or("");
+  const std::string host = Network::HostOfUrl(error.Head()->GetAString("host").value_or(""));
   const uint64_t port = error.Head()->GetNumber("port");
   const Common::ErrorCode cause(Http::kCurlErrorModule, GetErrorCode(error.Cause().Code()));
   if (cause == Http::kCurlCannotResolveProxy) {

@@ -1,10 +1,12 @@
 #include "trelvik/tool/login.h"
 
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
+#include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/tool/console/prompts.h"
 #include "trelvik/tool/errors.h"
@@ -19,6 +21,8 @@ std::unique_ptr<Sorn::SornApi> GetSorn(const Http::ServerAddress& server, const 
   return std::make_unique<Sorn::SornApi>(server, identity..., route.CaPath, &route.Proxy);
 }
 
+bool IsHttps(std::string_view url) { return Common::ToLowerAscii(url).starts_with("https://"); }
+
 }  // namespace
 
 Http::ServerAddress GetServerAddress(const std::string& text) {
@@ -27,7 +31,12 @@ Http::ServerAddress GetServerAddress(const std::string& text) {
 
 std::string GetRegionalServer(const Http::ServerAddress& rest, const std::string& user,
                               const Route& route) {
-  return GetSorn(rest, route)->GetRegionalServer(user);
+  std::string url = GetSorn(rest, route)->GetRegionalServer(user);
+  if (IsHttps(rest.Url) && !IsHttps(url)) {
+    throw Common::Error(LINE_TAG, Sorn::kUnexpectedResponse,
+                        Core::FormatString(TEXT_TOOL_DATA_CENTRE_NOT_ENCRYPTED, url));
+  }
+  return url;
 }
 
 Login LogInWithPassword(const Http::ServerAddress& data_centre,

@@ -29,7 +29,8 @@ struct Login {
 // The HTTPS address of a host or URL as a user would type it, always with port 443.
 Http::ServerAddress GetServerAddress(const std::string& text);
 
-// The URL of the data centre that serves the user.
+// The URL of the data centre that serves the user. The password goes there next, so what began
+// encrypted must stay so: else this throws kUnexpectedResponse.
 std::string GetRegionalServer(const Http::ServerAddress& rest, const std::string& user,
                               const Route& route);
 

@@ -80,6 +80,7 @@ Options ParseOptions(int argc, const char* const* argv) {
       .AllStorage = line.IsOptionSpecified(kAllStorage),
   };
   GetProxySettings(line.GetNamedArgValue(kProxy, {}), options.Proxy);
+  options.ProxyIgnored = options.Proxy.Host.empty() && !line.GetNamedArgValue(kProxy, {}).empty();
   return options;
 }
 
@@ -128,7 +129,8 @@ void GetProxySettings(Common::StringView text, Network::HttpProxySettings& setti
   ReadProxyServer(server, settings);
 
   const std::string_view login = at == kNowhere ? "" : entry.substr(0, at);
-  const size_t colon = login.rfind(':');
+  // The user name may be logged, so it gets no part of a password that holds a colon.
+  const size_t colon = login.find(':');
   settings.User = login.substr(0, colon);
   if (colon != kNowhere) settings.Password = login.substr(colon + 1);
 }

@@ -14,6 +14,7 @@ struct Options {
   std::string Host;                  // -h: the REST API, as typed
   Common::String CertificateMode;    // -c: "auto", "local", "none", a path, or empty
   Network::HttpProxySettings Proxy;  // -x
+  bool ProxyIgnored = false;         // -x has a value, which names no proxy
   bool PasswordGiven = false;        // -p, whose value is never used
   bool Verbose = false;              // -v
   bool V2Storage = false;            // -v2

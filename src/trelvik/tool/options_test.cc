@@ -24,8 +24,8 @@ TEST(ProxyText, GivesHostPortUserAndPassword) {
       {"[::1]", "[::1]"},
       {"h:99999", "h", 34463},
       {"h:abc", "h", 0},
-      // The last separator splits, and nothing is decoded.
-      {"u:p:q@h", "h", 80, "u:p", "q"},
+      // The first colon and the last '@' split, and nothing is decoded.
+      {"u:p:q@h", "h", 80, "u", "p:q"},
       {"u:p@q%20@h", "h", 80, "u", "p@q%20"},
       // Lists.
       {"http=a:81;https=b:82", "b", 82},

@@ -2,14 +2,17 @@
 
 #include "trelvik/config/resources/temporary_certificate_storage.h"
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/trim.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/tool/certificate/local_certificate.h"
 #include "trelvik/tool/certificate/new_certificate.h"
 #include "trelvik/tool/checks/reachability.h"
 #include "trelvik/tool/checks/storage_checks.h"
+#include "trelvik/tool/console/messages.h"
 #include "trelvik/tool/console/prompts.h"
 
 namespace Tool {
@@ -34,6 +37,7 @@ void AnnounceOptions(const Options& options) {
     Log(LOG_TAG, kInformation, "Using proxy server %s:%d.", options.Proxy.Host.c_str(),
         options.Proxy.Port);
   }
+  if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
   if (options.V2Storage) Log(LOG_TAG, kInformation, "Using storage protocol version 2.");
 }
 
@@ -46,12 +50,12 @@ Login LogIn(const Options& options, const Common::Credentials& credentials, cons
 }
 
 // Returns the storage addresses that answer; there is at least one.
-ServersVector CheckServers(const Options& options, const Login& login) {
+std::vector<Address> CheckServers(const Options& options, const Login& login) {
   ServersVector servers = GetStorageServers(*login.Client);
   servers.push_back({options.Host, kWebRole, GetServerAddress(options.Host).Port});
   CheckConnectionToServersusingSystemStore(servers, options.Proxy);
   const Reachability reachability = CheckConnectionToStorageServers(servers, options.Proxy);
-  RequireReachableServers(reachability);
+  RequireReachableServers(reachability, options.Proxy);
   return reachability.Storage.Reachable;
 }
 
@@ -66,7 +70,7 @@ Common::StringView ChooseCertificateMode(const Options& options, const Login& lo
 
 }  // namespace
 
-void Verify(const Options& options) {
+void Verify(const Options& options, const TimeLimits& limits) {
   const Common::Credentials credentials = AskForCredentials(options);
   AnnounceOptions(options);
   const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);
@@ -75,7 +79,7 @@ void Verify(const Options& options) {
 
   Login login = LogIn(options, credentials, route);
   const Common::WipeOnExit wipe(login.Token.AccessToken);
-  ServersVector storage = CheckServers(options, login);
+  std::vector<Address> storage = CheckServers(options, login);
 
   const Common::StringView mode = ChooseCertificateMode(options, login);
   if (mode == kNoCertificateMode) {
@@ -86,8 +90,8 @@ void Verify(const Options& options) {
                                ? GetCertificateObject(options.Host, login, route)
                                : GetCertificateObjectLocal(mode);
   if (!options.AllStorage) storage.resize(1);
-  for (const Sorn::UserHost& address : storage) {
-    CertificateBasedChecks(certificate->Clone(), address, route);
+  for (const Address& address : storage) {
+    CertificateBasedChecks(certificate->Clone(), address, route, limits);
   }
   Log(LOG_TAG, kInformation, "Exiting.");
 }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include "trelvik/tool/options.h"
+#include "trelvik/tool/time_limits.h"
 
 namespace Tool {
 
 // The checks in their order: login, the account's servers, the client certificate, the storage.
 // The first failure is thrown. Logging and the storage runtime are running.
-void Verify(const Options& options);
+void Verify(const Options& options, const TimeLimits& limits);
 
 }  // namespace Tool

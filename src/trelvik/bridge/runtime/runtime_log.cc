@@ -11,6 +11,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "trelvik/core/host/environment.h"
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/core/threads/thread.h"
@@ -49,13 +50,14 @@ class LogBridge {
     thread_.Wait();
   }
 
+  // The libraries quote the gateway as it speaks.
   void Add(int runtime_level, std::string_view text) {
     const std::lock_guard lock(mutex_);
     if (lines_.size() >= kQueueLimit) {
       ++lines_.back().dropped_after;
       return;
     }
-    lines_.push_back({ToEventLevel(runtime_level), std::string(text)});
+    lines_.push_back({ToEventLevel(runtime_level), Common::ReplaceControlCharacters(text, "\t")});
     changed_.notify_one();
   }
 

@@ -10,6 +10,8 @@
 namespace OrvelStorage::File {
 namespace {
 
+using Work = Session::Work;
+
 // Of the read-ahead window, and of any one transfer.
 constexpr size_t kMaxPieceSize = 4 << 20;
 
@@ -25,16 +27,18 @@ AppendFile::AppendFile(std::shared_ptr<Session> session, ar_io_file* handle)
 }
 
 AppendFile::~AppendFile() {
-  const Common::Error error = session_->Call(LINE_TAG, kFileWriteError, [&](ar_error* details) {
-    return remote_file_close(handle_, details);
-  });
+  ar_io_orvel_get_file_timeout(handle_)[AR_ORVEL_CLOSE] = session_->TimeoutFor(Work::CleanUp);
+  const auto close = [&](ar_error* details) { return remote_file_close(handle_, details); };
+  const Common::Error error = session_->Call(LINE_TAG, kFileWriteError, close, Work::CleanUp);
   // A failed write fails the close again, and its writer has been told.
   if (error) Logging::LogError(failure_told_ ? Logging::kDebug : Logging::kWarning, error);
 }
 
 void AppendFile::LockWholeFile() {
-  Call(LINE_TAG, kFileLockError,
-       [&](ar_error* details) { return remote_file_lock(handle_, AR_LOCK_EXCLUSIVE, details); });
+  Call(
+      LINE_TAG, kFileLockError,
+      [&](ar_error* details) { return remote_file_lock(handle_, AR_LOCK_EXCLUSIVE, details); },
+      Work::Metadata);
 }
 
 void AppendFile::Read(void* buffer, size_t size, size_t& done) {
@@ -104,11 +108,11 @@ int64_t AppendFile::SeekFrom(int64_t origin, int64_t delta) {
 }
 
 size_t AppendFile::Call(Common::LineTag tag, Common::ErrorCode otherwise,
-                        const std::function<int(ar_error*)>& call) {
+                        const std::function<int(ar_error*)>& call, Work work) {
   if (HasError()) return 0;
   int result = 0;
-  last_error =
-      session_->Call(tag, otherwise, [&](ar_error* details) { return result = call(details); });
+  last_error = session_->Call(
+      tag, otherwise, [&](ar_error* details) { return result = call(details); }, work);
   failure_told_ |= HasError();
   return std::max(result, 0);
 }

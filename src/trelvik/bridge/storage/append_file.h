@@ -5,16 +5,10 @@
 #include <memory>
 #include <vector>
 
+#include "trelvik/bridge/storage/session.h"
 #include "trelvik/file/file.h"
 
-struct ar_error;
-struct ar_io_file;
-
-namespace OrvelStorage {
-
-class Session;
-
-namespace File {
+namespace OrvelStorage::File {
 
 // A file of the storage service. Writes always go to its end, and the position is that of reads
 // alone. What was written is safe once Flush has succeeded; the destructor flushes too, but can
@@ -46,7 +40,7 @@ class AppendFile final : public rio_file {
   size_t Fetch(uint8_t* buffer, size_t size);
   // The call's count; 0 when it fails, and without making it when an earlier one has.
   size_t Call(Common::LineTag tag, Common::ErrorCode otherwise,
-              const std::function<int(ar_error*)>& call);
+              const std::function<int(ar_error*)>& call, Session::Work work = Session::Work::Data);
 
   std::shared_ptr<Session> session_;
   ar_io_file* handle_;
@@ -57,5 +51,4 @@ class AppendFile final : public rio_file {
   int64_t window_start_ = 0;
 };
 
-}  // namespace File
-}  // namespace OrvelStorage
+}  // namespace OrvelStorage::File

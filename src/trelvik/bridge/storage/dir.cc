@@ -149,9 +149,13 @@ rio_dir* Dir::DoOpenDir(entry_ref entry) {
 rio_dir* Dir::DoOpenDirOfFile(StringView& /*name*/) { return Unsupported(LINE_TAG); }
 
 void Dir::Remove(StringView name) {
-  last_error = session_->Call(LINE_TAG, kFileRemoveError, [&](ar_error* details) {
+  const auto remove = [&](ar_error* details) {
     return remote_dir_unlink_file(handle_.get(), ConvertToUtf8(name), details);
-  });
+  };
+  uint32_t& timeout = ar_io_orvel_get_dir_timeout(handle_.get())[AR_ORVEL_METADATA];
+  const uint32_t usual = std::exchange(timeout, session_->TimeoutFor(Session::Work::CleanUp));
+  last_error = session_->Call(LINE_TAG, kFileRemoveError, remove, Session::Work::CleanUp);
+  timeout = usual;
 }
 
 void Dir::Rename(StringView old_name, StringView new_name) {

@@ -1,7 +1,6 @@
 #include "trelvik/bridge/storage/errors.h"
 
 #include "trelvik/core/text/format_string.h"
-#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/file_error.h"
 
@@ -48,19 +47,18 @@ Common::ErrorCode ToFileError(kiv_err number, Common::ErrorCode otherwise) {
   }
 }
 
-Common::String Explain(kiv_err number, const Common::String& server, bool lacks_v2) {
+}  // namespace
+
+Common::String ExplainFailure(kiv_err number, Common::StringView server, bool lacks_v2) {
   if (number == KIV_ERR_NOT_SUPPORTED && lacks_v2) {
     return Core::FormatString(TEXT_ORVELSTORAGE_VERSION_2_UNAVAILABLE, server);
   }
   return Core::FormatString(TEXT_ORVELSTORAGE_REQUEST_FAILED, server, kiv_strerror(number));
 }
 
-}  // namespace
-
 Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,
-                           const std::string& server, const ar_error& details, bool lacks_v2) {
+                           Common::StringView text, const ar_error& details) {
   const Common::ErrorCode code(kBridgeErrorModule, static_cast<uint16_t>(number));
-  const Common::String text = Explain(number, Common::ConvertFromUtf8(server), lacks_v2);
   const Common::Error cause =
       details.operation == nullptr
           ? Common::Error(tag, code, text)

@@ -82,7 +82,9 @@ int Renewal::Renew(orvel_client* client, kiv_err reason) noexcept {
 void Renewal::FollowFrontEnd(orvel_client* client) {
   const std::string remembered = ToText(certificates_->GetVuzEndpoint(false));
   const std::string current = ToText(certificates_->GetVuzEndpoint(true));
-  if (!current.empty() && current != remembered) remote_orvel_client_set_host(client, current);
+  if (current.empty() || current == remembered) return;
+  remote_orvel_client_set_host(client, current);
+  remote_orvel_client_set_sni_host(client, std::nullopt);
 }
 
 std::unique_ptr<Network::CertificateObject> Renewal::NextCertificate(kiv_err reason) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
@@ -15,26 +16,37 @@ class Renewal;
 // The configured protocol client that a Client and all its directories and files share.
 class Session {
  public:
-  // `server` is "host:port".
-  Session(std::string server, std::unique_ptr<Client::CertificateStorage> certificates,
+  // The kinds of call, which differ in their deadlines.
+  enum class Work { Metadata, Data, CleanUp };
+
+  Session(const EndpointConfig& server, std::unique_ptr<Client::CertificateStorage> certificates,
           const Settings& settings);
 
   orvel_client* ProtocolClient() const { return client_.get(); }
+  // What the handles begin with.
   const ar_io_orvel_timeouts& Timeouts() const { return timeouts_; }
+  // In milliseconds. Closing and deleting get little time while the storage seems to be gone, or
+  // each would wait for it all over again; their callers put that into the handle.
+  uint32_t TimeoutFor(Work work) const;
 
-  // Makes one call into the storage libraries and converts a negative result (errors.h). The first
-  // call that takes long says so in the log: its retries would look like a program that hangs.
+  // Makes one call into the storage libraries and converts a negative result (errors.h). A call
+  // that takes long tells why in the log (waiting.h), and in its error if it runs out of time.
   [[nodiscard]] Common::Error Call(Common::LineTag tag, Common::ErrorCode otherwise,
-                                   const std::function<int(ar_error* details)>& call) const;
+                                   const std::function<int(ar_error* details)>& call,
+                                   Work work = Work::Metadata) const;
 
  private:
-  void AnnounceWaiting() const;
+  Common::String FindCause(std::chrono::steady_clock::time_point since) const;
 
-  std::string server_;
+  Common::String route_;  // the server and the proxy, for the user
+  uint32_t port_;
+  bool has_proxy_;
+  uint32_t patience_;
   ar_io_orvel_timeouts timeouts_;
   std::unique_ptr<orvel_client, void (*)(orvel_client*)> client_;
   const Renewal* renewal_;  // the client's
-  mutable std::atomic<bool> waiting_announced_ = false;
+  // A call has run out of time, and none has succeeded since.
+  mutable std::atomic<bool> seems_gone_ = false;
 };
 
 }  // namespace OrvelStorage

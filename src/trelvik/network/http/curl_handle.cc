@@ -4,10 +4,13 @@
 #include <new>
 
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/network/http/curl_trace.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/header_line.h"
+#include "trelvik/network/sockets/route_text.h"
 
 namespace Http::Curl {
 namespace {
@@ -93,10 +96,34 @@ void Handle::SetBody(const std::string& body) {
 CURLcode Handle::Perform(TransportResult& result) {
   Set(CURLOPT_WRITEDATA, &result.Body);
   Set(CURLOPT_HEADERDATA, &result.Headers);
-  if (const CURLcode code = curl_easy_perform(easy_); code != CURLE_OK) return code;
+  const CURLcode code = curl_easy_perform(easy_);
+  if (code == CURLE_OPERATION_TIMEDOUT && !HasConnected()) return CURLE_COULDNT_CONNECT;
+  if (code != CURLE_OK) return code;
   result.Status = InfoOrZero<long>(easy_, CURLINFO_RESPONSE_CODE);
   result.TotalTime = InfoOrZero<double>(easy_, CURLINFO_TOTAL_TIME);
   return CURLE_OK;
+}
+
+// Anew, or by taking a kept connection. The connect time would not tell: it stays 0 until TLS is
+// up.
+bool Handle::HasConnected() const {
+  return InfoOrZero<long>(easy_, CURLINFO_NUM_CONNECTS) > 0 ||
+         InfoOrZero<curl_off_t>(easy_, CURLINFO_PRETRANSFER_TIME_T) > 0;
+}
+
+Common::String Handle::WithAdvice(Common::String text, CURLcode failure, uint32_t port) const {
+  const long proxy_status = InfoOrZero<long>(easy_, CURLINFO_HTTP_CONNECTCODE);
+  if (proxy_status >= kMultipleChoices) {
+    return text + u'\n' + Network::ExplainProxyRefusal(proxy_status, port);
+  }
+  if (failure == CURLE_PEER_FAILED_VERIFICATION) {
+    return text + u'\n' + Core::FormatString(TEXT_NETWORK_CERTIFICATE_ADVICE);
+  }
+  if (failure == CURLE_UNSUPPORTED_PROTOCOL &&
+      InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) > 0) {
+    return text + u'\n' + Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS);
+  }
+  return text;
 }
 
 PerformanceMeters Handle::ReadPerformanceMeters() const {

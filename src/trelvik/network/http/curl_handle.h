@@ -36,15 +36,22 @@ class Handle : Common::NonCopyable {
   void SetBody(const std::string& body);
 
   // Runs one transfer. `result` gets the headers and the body as far as they came and, on success,
-  // status and total time.
+  // status and total time. A time-out before any connection was made is CURLE_COULDNT_CONNECT: a
+  // firewall that drops is no different from one that rejects.
   CURLcode Perform(TransportResult& result);
 
   // What libcurl had to say about the last transfer's failure; may be empty.
   const char* ErrorText() const { return error_text_; }
 
+  // `text`, and below it what the user can do about that failure of the last transfer, which went
+  // to `port`, if anything.
+  Common::String WithAdvice(Common::String text, CURLcode failure, uint32_t port) const;
+
   PerformanceMeters ReadPerformanceMeters() const;
 
  private:
+  bool HasConnected() const;
+
   CURL* easy_;
   char error_text_[CURL_ERROR_SIZE] = {};
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "trelvik/core/text/ascii.h"
+#include "trelvik/core/text/control_characters.h"
 
 namespace Http::Curl {
 namespace {
@@ -59,7 +60,8 @@ std::string MaskEachLine(std::string_view text, LineMasker mask) {
   while (!text.empty()) {
     const size_t end = std::min(text.find('\n'), text.size());
     const size_t length = text.substr(0, end).ends_with('\r') ? end - 1 : end;
-    masked.append(mask(text.substr(0, length))).append(text.substr(length, end + 1 - length));
+    masked.append(Common::ReplaceControlCharacters(mask(text.substr(0, length)), "\t"))
+        .append(text.substr(length, end + 1 - length));
     text.remove_prefix(std::min(end + 1, text.size()));
   }
   return masked;

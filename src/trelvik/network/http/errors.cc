@@ -1,6 +1,8 @@
 #include "trelvik/network/http/errors.h"
 
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 
 namespace Http {
@@ -35,7 +37,21 @@ const ErrorStatus& ToErrorStatus(int64_t status) {
   return kOtherStatus;
 }
 
+// Without its parameters.
+std::string MediaType(const HeaderMap& headers) {
+  for (const auto& [name, value] : headers) {
+    if (Common::ToLowerAscii(name) == "content-type")
+      return value.substr(0, value.find_first_of("; "));
+  }
+  return "unknown";
+}
+
 }  // namespace
+
+std::string DescribeBody(const TransportResult& result) {
+  return Common::ConvertToUtf8(Core::FormatString(TEXT_HTTP_BODY_DESCRIPTION, result.Body.size(),
+                                                  MediaType(result.Headers)));
+}
 
 Common::Error CreateError(int64_t status, std::string_view uri, std::string_view details) {
   const ErrorStatus& kind = ToErrorStatus(status);
@@ -51,7 +67,9 @@ Common::Error CreateError(const TransportRequest& request, const TransportResult
   if (result.Server.Port != ServerAddress::kUnknownPort) {
     uri += ':' + std::to_string(result.Server.Port);
   }
-  return CreateError(result.Status, uri + request.Path, result.Body);
+  return CreateError(
+      result.Status, uri + request.Path,
+      Common::ConvertToUtf8(Core::FormatString(TEXT_HTTP_ANSWER_HAD, DescribeBody(result))));
 }
 
 }  // namespace Http

@@ -44,7 +44,11 @@ enum Status : int64_t {
 // and "status".
 Common::Error CreateError(int64_t status, std::string_view uri, std::string_view details);
 
-// The same for a finished request, with the body as the details.
+// The size and type of an answer's body. The body itself is never told: a server may have echoed
+// the request, credentials and all.
+std::string DescribeBody(const TransportResult& result);
+
+// The same error for a finished request, with that description as the details.
 Common::Error CreateError(const TransportRequest& request, const TransportResult& result);
 
 }  // namespace Http

@@ -9,12 +9,15 @@ namespace {
 
 TEST(HttpErrors, AStatusErrorTellsWhereWhatAndWhy) {
   const TransportRequest request{.Path = "/rpc", .Query = {{"not", "shown"}}};
-  TransportResult result{.Body = "details", .Status = 418, .Server = {"https://h", 8443}};
+  TransportResult result{.Headers = {{"content-type", "text/html; a=b"}},
+                         .Body = "details",
+                         .Status = 418,
+                         .Server = {"https://h", 8443}};
 
   const Common::Error teapot = CreateError(request, result);
   EXPECT_EQ(teapot.Code().Value(), 0x2470013u);
   EXPECT_THAT(TestSupport::TextOf(teapot),
-              testing::ContainsRegex("https://h:8443/rpc.*418.*details"));
+              testing::ContainsRegex("https://h:8443/rpc.*418.* 7 bytes of type text/html\\.$"));
   EXPECT_EQ(teapot.Head()->GetNumber("status"), 418u);
 
   result.Status = 502;

@@ -36,6 +36,7 @@ class GlobalOptions {
   // The machine itself (localhost, 127.0.0.1, ::1) is always reached directly. Proxies that the
   // environment names are never used.
   void SetProxySettings(const Network::HttpProxySettings& settings) { proxy_ = settings; }
+  const Network::HttpProxySettings& GetProxySettings() const { return proxy_; }
 
   // Applies the options to a handle, which they must outlive. Up to 30 redirects are followed.
   void Set(Handle& handle);

@@ -7,6 +7,7 @@
 
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/ascii.h"
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
@@ -14,6 +15,8 @@
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/header_line.h"
 #include "trelvik/network/http/url.h"
+#include "trelvik/network/sockets/host_text.h"
+#include "trelvik/network/sockets/route_text.h"
 
 namespace Http::Curl::CurlDetails {
 namespace {
@@ -23,6 +26,15 @@ constexpr Logging::Channel kChannel(kLogChannel);
 constexpr const char* kMethodNames[] = {"HEAD", "GET", "POST", "PUT", "DELETE", "PATCH"};
 
 std::atomic<uint64_t> request_id_counter = 0;
+
+Common::String DescribeRoute(const TransportState& transport) {
+  const Network::HttpProxySettings no_proxy;
+  const auto& [url, port] = transport.Server;
+  return Network::DescribeRoute(
+      port == ServerAddress::kUnknownPort ? url
+                                          : Network::JoinHostAndPort(Network::HostOfUrl(url), port),
+      transport.Options ? transport.Options->GetProxySettings() : no_proxy);
+}
 
 }  // namespace
 
@@ -160,7 +172,10 @@ Common::Error RequestScope::MakeError(CURLcode result) const {
   const auto number = static_cast<uint16_t>(result);
   const Common::Error cause(LINE_TAG, Common::ErrorCode(kCurlErrorModule, number),
                             Common::ConvertFromUtf8(handle_.ErrorText()));
-  return Common::Error(LINE_TAG, kTransferFailed, TEXT_ERROR_HTTP_TRANSFER,
+  const Common::String text =
+      Core::FormatString(TEXT_ERROR_HTTP_TRANSFER, DescribeRoute(*transport_));
+  return Common::Error(LINE_TAG, kTransferFailed,
+                       handle_.WithAdvice(text, result, transport_->Server.Port),
                        {{"requestType", method_name_},
                         {"uri", url_},
                         {"host", transport_->Server.Url},

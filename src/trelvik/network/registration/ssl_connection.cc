@@ -3,12 +3,14 @@
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/network/http/curl_handle.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/global_options.h"
 #include "trelvik/network/registration/errors.h"
 #include "trelvik/network/registration/utils.h"
 #include "trelvik/network/sockets/host_text.h"
+#include "trelvik/network/sockets/route_text.h"
 
 namespace OrvelStorage::RegServer {
 namespace {
@@ -30,7 +32,10 @@ void CheckCaFile(const std::string& path) {
 // One libcurl handle, which keeps its connection open between calls.
 class SslConnection::Session {
  public:
-  explicit Session(const Endpoint& endpoint) {
+  explicit Session(const Endpoint& endpoint)
+      : route_(Network::DescribeRoute(Network::JoinHostAndPort(endpoint.Address, endpoint.Port),
+                                      endpoint.Proxy)),
+        port_(endpoint.Port) {
     options_.SetVerifyHost(true);
     options_.SetProxySettings(endpoint.Proxy);
     if (endpoint.CaPath.empty()) {
@@ -55,9 +60,11 @@ class SslConnection::Session {
     const Common::WipeOnExit wipe(body);
     handle_.SetBody(body);
     Http::TransportResult result;
-    if (handle_.Perform(result) != CURLE_OK) {
+    if (const CURLcode failure = handle_.Perform(result); failure != CURLE_OK) {
+      const Common::String text =
+          Core::FormatString(TEXT_ERROR_ORVELSTORAGE_REGSRV_NO_ANSWER, route_, handle_.ErrorText());
       throw Common::Error(LINE_TAG, XmlRpc::kTransportError,
-                          Common::ConvertFromUtf8(handle_.ErrorText()));
+                          handle_.WithAdvice(text, failure, port_));
     }
     if (result.Status != Http::kOk) {
       throw Common::Error(
@@ -68,6 +75,8 @@ class SslConnection::Session {
   }
 
  private:
+  const Common::String route_;
+  const uint32_t port_;
   Http::Curl::GlobalOptions options_;
   Http::Curl::CurlHeaders headers_;
   Http::Curl::Handle handle_;

@@ -22,12 +22,12 @@ Common::String GetJsonErrorMsg(const Json::Value& document) {
   });
 }
 
-Common::String ExplainUnauthorized(const std::string& body, Common::LineTag tag) {
-  const Json::Value document = ParseJson(body);
+Common::String ExplainUnauthorized(const Http::TransportResult& result, Common::LineTag tag) {
+  const Json::Value document = ParseJson(result.Body);
   try {
     return GetJsonErrorMsg(document);
   } catch (const Common::Error& cause) {
-    throw UnexpectedResponseError(tag, kUnexpectedResponse, body).SetCause(cause);
+    throw UnexpectedResponseError(tag, kUnexpectedResponse, result).SetCause(cause);
   }
 }
 
@@ -46,7 +46,7 @@ void CheckCode(const Http::TransportResult& result, Common::LineTag tag) {
   };
   switch (result.Status) {
     case Http::kUnauthorized:
-      throw http_error(kUnauthorized, ExplainUnauthorized(result.Body, tag));
+      throw http_error(kUnauthorized, ExplainUnauthorized(result, tag));
     case Http::kForbidden:
       throw http_error(kForbidden, ExplainForbidden());
     case Http::kNotFound:

@@ -5,6 +5,7 @@
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/document_size.h"
+#include "trelvik/network/http/errors.h"
 #include "trelvik/network/rest/errors.h"
 
 namespace Sorn {
@@ -28,11 +29,11 @@ Common::Error JsonParseError(Common::LineTag tag, std::string_view reason) {
 }
 
 Common::Error UnexpectedResponseError(Common::LineTag tag, Common::ErrorCode code,
-                                      std::string_view body) {
+                                      const Http::TransportResult& answer) {
   const TextFromMessageFile text = code == kInvalidOneTimeCode
                                        ? TEXT_SORN_API_ERROR_INVALID_2FA_CODE
                                        : TEXT_SORN_API_ERROR_UNEXPECTED_RESPONSE;
-  return {tag, code, text, {{"Response", body}}};
+  return {tag, code, text, {{"Response", Http::DescribeBody(answer)}}};
 }
 
 }  // namespace Sorn

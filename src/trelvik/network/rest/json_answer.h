@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "trelvik/core/error.h"
+#include "trelvik/network/http/transport.h"
 
 // Reading the bodies of the REST API's answers.
 namespace Sorn {
@@ -20,7 +21,7 @@ Json::Value ParseJson(std::string_view body);
 // The two errors for a body that is of no use; `code` is one of those with a "Response".
 Common::Error JsonParseError(Common::LineTag tag, std::string_view reason);
 Common::Error UnexpectedResponseError(Common::LineTag tag, Common::ErrorCode code,
-                                      std::string_view body);
+                                      const Http::TransportResult& answer);
 
 // What `read` makes of the document. Where it meets a value of the wrong type, jsoncpp's exception
 // becomes kJsonParseError.

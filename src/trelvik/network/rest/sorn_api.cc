@@ -5,6 +5,7 @@
 #include <iostream>
 
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/trim.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/network/http/curl_transport.h"
@@ -57,7 +58,9 @@ std::vector<UserHost> ReadHosts(const Json::Value& answer) {
   }
   std::vector<UserHost> hosts;
   for (const Json::Value& entry : answer) {
-    hosts.push_back({entry["host"].asString(), entry["name"].asString(), entry["port"].asUInt()});
+    hosts.push_back({Common::ReplaceControlCharacters(entry["host"].asString()),
+                     Common::ReplaceControlCharacters(entry["name"].asString()),
+                     entry["port"].asUInt()});
   }
   return hosts;
 }
@@ -88,7 +91,9 @@ std::string SornApi::GetRegionalServer(const std::string& login) {
   const std::string url = ReadJson(LINE_TAG, ParseJson(result.Body), [](const Json::Value& answer) {
     return Core::Trim(answer["server_url"].asString());
   });
-  if (url.empty()) throw UnexpectedResponseError(LINE_TAG, kUnexpectedResponse, result.Body);
+  if (url.empty() || url != Common::ReplaceControlCharacters(url)) {
+    throw UnexpectedResponseError(LINE_TAG, kUnexpectedResponse, result);
+  }
   // Left to itself, libcurl takes a bare host for http, and the password goes there next.
   return url.find("://") != std::string::npos ? url : FixUri(url);
 }
@@ -122,8 +127,8 @@ void SornApi::SendTOTP(const std::string& code, const Common::Credentials& crede
 
   const Json::Value valid = ReadJson(LINE_TAG, ParseJson(check.Body),
                                      [](const Json::Value& answer) { return answer["valid"]; });
-  if (!valid.isBool()) throw UnexpectedResponseError(LINE_TAG, kUnexpectedResponse, check.Body);
-  if (!valid.asBool()) throw UnexpectedResponseError(LINE_TAG, kInvalidOneTimeCode, check.Body);
+  if (!valid.isBool()) throw UnexpectedResponseError(LINE_TAG, kUnexpectedResponse, check);
+  if (!valid.asBool()) throw UnexpectedResponseError(LINE_TAG, kInvalidOneTimeCode, check);
 }
 
 std::vector<UserHost> SornApi::GetHosts() {

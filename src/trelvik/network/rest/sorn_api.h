@@ -51,7 +51,8 @@ class SornApi {
   // answer says neither yes nor no.
   void SendTOTP(const std::string& code, const Common::Credentials& credentials);
 
-  // The servers of the account that is logged in, in the service's order.
+  // The servers of the account that is logged in, in the service's order. Their texts are
+  // fit to be shown: a control character has become a '?'.
   std::vector<UserHost> GetHosts();
 
  private:

@@ -54,7 +54,7 @@ TEST(CheckCode, EachRefusalHasItsCodeAndAText) {
   EXPECT_FALSE(Check(399, ""));
   EXPECT_EQ(CodesOf(Check(401, "<html>")), Codes{0x640004});
   EXPECT_EQ(CodesOf(Check(401, "[]")), (Codes{0x640008, 0x640004}));
-  EXPECT_EQ(Check(401, "[]").Head()->GetAString("Response"), "[]");
+  EXPECT_EQ(Check(401, "[]").Head()->GetAString("Response"), "2 bytes of type unknown");
 }
 
 TEST(SornApi, OnlyTheNumber1037InA401AsksForACode) {

@@ -29,7 +29,8 @@ class ConnectionEstablishmentMethod {
 std::unique_ptr<ConnectionEstablishmentMethod> MakeDirectConnection();
 
 // Asks the proxy, at the first of its addresses, for a tunnel. The time-out covers reaching the
-// proxy and its answer; why it refused is told by an event. Throws kCannotResolveProxy.
+// proxy and its answer. The error of a tunnel that it has not opened has the field "proxyStatus",
+// which is 0 unless it has refused with one. Throws kCannotResolveProxy.
 std::unique_ptr<ConnectionEstablishmentMethod> MakeOverHttpProxyConnection(
     const HttpProxySettings& settings);
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <charconv>
 #include <chrono>
 
 #include "trelvik/core/debug/trace.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr std::string_view kAcceptedByHttp10 = "HTTP/1.0 200 ";
 constexpr std::string_view kAcceptedByHttp11 = "HTTP/1.1 200 ";
+constexpr size_t kStatusOffset = 9;
 constexpr std::string_view kEndOfHeaders = "\r\n\r\n";
 
 void Report(const char* text) { Common::Event(Common::EventLevel::Error, kErrorModule, 0, text); }
@@ -33,10 +35,15 @@ bool SendProxyConnectRequest(StreamSocket& stream, const std::string& host, uint
                      "\r\n");
 }
 
-bool ReceiveAcceptance(StreamSocket& stream) {
+// `refusal` gets the status of an answer that says no.
+bool ReceiveAcceptance(StreamSocket& stream, unsigned& refusal) {
   std::string status(kAcceptedByHttp11.size(), '\0');
   status.resize(stream.Receive(status));
-  return status == kAcceptedByHttp10 || status == kAcceptedByHttp11;
+  if (status == kAcceptedByHttp10 || status == kAcceptedByHttp11) return true;
+  if (status.starts_with("HTTP/1.") && status.size() == kAcceptedByHttp11.size()) {
+    std::from_chars(&status[kStatusOffset], &status.back(), refusal);
+  }
+  return false;
 }
 
 // Reads byte by byte, since what follows the headers belongs to the tunnel. A cancel ends only a
@@ -50,8 +57,9 @@ bool SkipHeaders(StreamSocket& stream, const std::atomic<bool>& timed_out) {
   return true;
 }
 
-bool WaitForProxyConnectResponse(StreamSocket& stream, const std::atomic<bool>& timed_out) {
-  if (!ReceiveAcceptance(stream)) {
+bool WaitForProxyConnectResponse(StreamSocket& stream, const std::atomic<bool>& timed_out,
+                                 unsigned& refusal) {
+  if (!ReceiveAcceptance(stream, refusal)) {
     Report("Http proxy responed with error");
     return false;
   }
@@ -92,17 +100,20 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
     if (left.count() <= 0) {
       return {LINE_TAG, kCannotConnect, "Connecting to the proxy has timed out"};
     }
-    if (!OpenTunnel(*tunnel, host, port, static_cast<uint32_t>(left.count()))) {
-      return {LINE_TAG, kCannotConnect,
-              Core::FormatString(u"Failed to issue http proxy CONNECT to {0}", host)};
+    unsigned refusal = 0;
+    if (!OpenTunnel(*tunnel, host, port, static_cast<uint32_t>(left.count()), refusal)) {
+      return {LINE_TAG,
+              kCannotConnect,
+              Core::FormatString(u"Failed to issue http proxy CONNECT to {0}", host),
+              {{"proxyStatus", refusal}}};
     }
     stream = std::move(tunnel);
     return Common::Success;
   }
 
  private:
-  bool OpenTunnel(StreamSocket& stream, const std::string& host, uint32_t port,
-                  uint32_t timeout_ms) const {
+  bool OpenTunnel(StreamSocket& stream, const std::string& host, uint32_t port, uint32_t timeout_ms,
+                  unsigned& refusal) const {
     std::atomic<bool> timed_out = false;
     const auto cancel = [&] {
       Report("Http proxy communication timed out");
@@ -111,7 +122,7 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
     };
     Common::Timeout timer(cancel, timeout_ms, Common::Timeout::Mode::Asynchronous);
     const bool accepted = SendProxyConnectRequest(stream, host, port, authorization_) &&
-                          WaitForProxyConnectResponse(stream, timed_out);
+                          WaitForProxyConnectResponse(stream, timed_out, refusal);
     timer.Stop();
     // A timer that fired after the answer has left its cancel pending: the stream is of no use.
     return accepted && !timed_out;

@@ -1,5 +1,7 @@
 #include "trelvik/network/sockets/host_text.h"
 
+#include <algorithm>
+
 namespace Network {
 
 std::string JoinHostAndPort(std::string_view host, uint32_t port) {
@@ -11,6 +13,15 @@ std::string JoinHostAndPort(std::string_view host, uint32_t port) {
 std::string WithoutBrackets(std::string_view host) {
   if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
   return std::string(host);
+}
+
+std::string HostOfUrl(std::string_view url) {
+  if (const size_t scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
+  std::string_view host = url.substr(0, url.find_first_of("/\\?#"));
+  if (const size_t at = host.rfind('@'); at != host.npos) host.remove_prefix(at + 1);
+  if (host.starts_with('[')) return WithoutBrackets(host.substr(0, host.find(']') + 1));
+  const bool has_port = std::count(host.begin(), host.end(), ':') == 1;
+  return std::string(has_port ? host.substr(0, host.find(':')) : host);
 }
 
 }  // namespace Network

@@ -13,4 +13,7 @@ std::string JoinHostAndPort(std::string_view host, uint32_t port);
 // "::1" for "[::1]"; any other host as it is.
 std::string WithoutBrackets(std::string_view host);
 
+// The host of "[scheme://][user@]host[:port][/path]", bare.
+std::string HostOfUrl(std::string_view url);
+
 }  // namespace Network

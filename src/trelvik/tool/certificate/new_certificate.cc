@@ -6,6 +6,7 @@
 #include "trelvik/bridge/certificate.h"
 #include "trelvik/core/host/environment.h"
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -92,7 +93,7 @@ void ExportOnRequest(rio_file& first, rio_file& second) {
 std::unique_ptr<Network::CertificateObject> GetCertificateFromRegServer(const UserToken& token,
                                                                         const Route& route) {
   Log(LOG_TAG, kInformation, "Connecting to registration server: %s:%u",
-      ConvertToUtf8(token.Host).c_str(), token.Port);
+      Common::ReplaceControlCharacters(ConvertToUtf8(token.Host)).c_str(), token.Port);
   const auto server =
       OrvelStorage::ConnectToRegistrationServer(token.Host, token.Port, route.Proxy, route.CaPath);
   std::string cipher = ConvertToUtf8(token.Cipher);

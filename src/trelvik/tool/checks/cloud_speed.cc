@@ -29,10 +29,6 @@ constexpr int64_t kWriteSize = kMiB;
 constexpr int64_t kFlushInterval = 128 * kMiB;
 constexpr int64_t kReadSize = 4 * kMiB;
 
-// Both count from the creation of the file.
-constexpr std::chrono::seconds kEndOfWriting{60};
-constexpr std::chrono::seconds kEndOfReading{120};
-
 // Bytes moved in some time.
 struct Transfer {
   bool HasSpeed() const { return time >= milliseconds(1); }
@@ -65,8 +61,9 @@ class ProgressLine {
 
 class SpeedTest {
  public:
-  SpeedTest(std::unique_ptr<rio_file> file, const SpeedTestClock& now)
-      : file_(std::move(file)), now_(now), created_(now()) {}
+  SpeedTest(std::unique_ptr<rio_file> file, const SpeedTestLimits& limits,
+            const SpeedTestClock& now)
+      : file_(std::move(file)), limits_(limits), now_(now), created_(now()) {}
 
   void Run(int64_t size) {
     RandomizeBuffer();
@@ -78,7 +75,13 @@ class SpeedTest {
     if (written.HasSpeed()) {
       Log(LOG_TAG, kInformation, "Average write speed: %s/s", written.Speed().c_str());
     }
-    if (read.HasSpeed()) {
+    if (written.bytes == 0) {
+      Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NOTHING_TO_READ));
+    } else if (read.bytes == 0) {
+      Warn(LOG_TAG,
+           Core::FormatString(TEXT_TOOL_NO_TIME_TO_READ, Since(created_) / std::chrono::seconds(1),
+                              limits_.EndOfReading.count()));
+    } else if (read.HasSpeed()) {
       Log(LOG_TAG, kInformation, "Average read speed: %s/s", read.Speed().c_str());
     }
   }
@@ -108,7 +111,7 @@ class SpeedTest {
     Log(LOG_TAG, kInformation, "Starting writing test...");
     ProgressLine progress;
     int64_t written = 0;
-    while (written + kWriteSize <= size && Since(created_) < kEndOfWriting) {
+    while (written + kWriteSize <= size && Since(created_) < limits_.EndOfWriting) {
       file_->Write(buffer_.data(), kWriteSize);
       CheckFileObject(LINE_TAG, *file_);
       progress.Transferred();
@@ -132,7 +135,7 @@ class SpeedTest {
     const TimePoint start = now_();
     ProgressLine progress;
     int64_t read = 0;
-    while (read < size && Since(created_) < kEndOfReading) {
+    while (read < size && Since(created_) < limits_.EndOfReading) {
       const int64_t chunk = std::min(size - read, kReadSize);
       file_->Read(buffer_.data(), chunk);
       CheckFileObject(LINE_TAG, *file_);
@@ -145,6 +148,7 @@ class SpeedTest {
   }
 
   std::unique_ptr<rio_file> file_;
+  const SpeedTestLimits& limits_;
   const SpeedTestClock& now_;
   TimePoint created_;
   std::vector<uint8_t> buffer_;
@@ -212,7 +216,7 @@ std::unique_ptr<rio_file> CreateTestFile(rio_dir& dir) {
 
 }  // namespace
 
-void TestCloudSpeed(rio_dir& root, const SpeedTestClock& now) {
+void TestCloudSpeed(rio_dir& root, const SpeedTestLimits& limits, const SpeedTestClock& now) {
   const auto dir = root.OpenDir(kSpeedTestDir);
   CheckFileObject(LINE_TAG, dir.get(), root);
   RemoveLeftoverFile(*dir);
@@ -225,11 +229,11 @@ void TestCloudSpeed(rio_dir& root, const SpeedTestClock& now) {
   }
 
   Log(LOG_TAG, kInformation, "Starting speed test. Please wait %d seconds.",
-      static_cast<int>(kEndOfReading.count()));
+      static_cast<int>(limits.EndOfReading.count()));
   auto file = CreateTestFile(*dir);
   // The service refuses to delete an open file; SpeedTest has closed it on either way out.
   try {
-    SpeedTest(std::move(file), now).Run(size);
+    SpeedTest(std::move(file), limits, now).Run(size);
   } catch (...) {
     DeleteFile(*dir);
     throw;

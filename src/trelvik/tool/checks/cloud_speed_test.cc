@@ -92,7 +92,7 @@ std::string Measure(Link& link) {
   FakeDir root(folder.Path(), link);
   testing::internal::CaptureStdout();
   try {
-    TestCloudSpeed(root, [&] { return link.now; });
+    TestCloudSpeed(root, {}, [&] { return link.now; });
   } catch (const std::runtime_error&) {
     link.life.emplace_back("thrown");
   }

@@ -9,10 +9,16 @@ namespace Tool {
 // one.
 inline constexpr char kWebRole[] = "web";
 
-// One entry for each address, with the role and port of its host.
+// One address of a server.
+struct Address {
+  Sorn::UserHost Server;     // as the service lists it
+  std::string Numeric;       // empty: the server's name does not resolve
+  uint64_t ProxyStatus = 0;  // with which the proxy has refused a tunnel there
+};
+
 struct Addresses {
-  ServersVector Reachable;
-  ServersVector Unreachable;
+  std::vector<Address> Reachable;
+  std::vector<Address> Unreachable;
 };
 
 struct Reachability {
@@ -30,7 +36,9 @@ void CheckConnectionToServersusingSystemStore(const ServersVector& servers,
 Reachability CheckConnectionToStorageServers(const ServersVector& servers,
                                              const Network::HttpProxySettings& proxy);
 
-// Says what to unblock. Then throws kServersUnreachable unless an address of each kind answered.
-void RequireReachableServers(const Reachability& reachability);
+// Says what to unblock. Then throws kServersUnreachable unless an address of each kind answered; it
+// names all that failed, since by then the hints have left a small screen.
+void RequireReachableServers(const Reachability& reachability,
+                             const Network::HttpProxySettings& proxy);
 
 }  // namespace Tool

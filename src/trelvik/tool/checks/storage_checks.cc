@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "trelvik/bridge/client.h"
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -20,6 +21,10 @@ using Logging::kDebug;
 using Logging::kInformation;
 using Network::CertificateObject;
 
+std::string ToShown(Common::StringView peers_text) {
+  return Common::ReplaceControlCharacters(ConvertToUtf8(peers_text));
+}
+
 // Hands out the one certificate under test. Asked for another, it says why and refuses.
 class DummyCertificateStorageWithSavedReason final
     : public OrvelStorage::Client::CertificateStorage {
@@ -31,8 +36,8 @@ class DummyCertificateStorageWithSavedReason final
 
   std::unique_ptr<CertificateObject> Renew(RenewReason reason) override {
     saved_reason_ = reason;
-    Log(LOG_TAG, kInformation, "%s", ConvertToUtf8(certificate_->Name()).c_str());
-    Log(LOG_TAG, kInformation, "%s", ConvertToUtf8(certificate_->GetSubject()).c_str());
+    Log(LOG_TAG, kInformation, "%s", ToShown(certificate_->Name()).c_str());
+    Log(LOG_TAG, kInformation, "%s", ToShown(certificate_->GetSubject()).c_str());
     Log(LOG_TAG, kInformation, "%s", SavedReasonText());
     throw FileError(LINE_TAG, kFileUnsupported);
   }
@@ -73,7 +78,7 @@ void ListDir(rio_dir& dir) {
     const bool is_file = entries->FileType() == file_type::regular;
     if (!is_file && entries->FileType() != file_type::directory) continue;
     ++(is_file ? files : directories);
-    Log(LOG_TAG, kDebug, "%c: %s", is_file ? 'f' : 'd', ConvertToUtf8(entries->FileName()).c_str());
+    Log(LOG_TAG, kDebug, "%c: %s", is_file ? 'f' : 'd', ToShown(entries->FileName()).c_str());
   }
   FileUtils::CheckFileObject(LINE_TAG, *entries);
   Log(LOG_TAG, kDebug, "Cloud dir %s contains %" PRIu64 " directories and %" PRIu64 " files.",
@@ -92,14 +97,14 @@ bool CheckPresenceOfDirOne(rio_dir& root) {
   return true;
 }
 
-void CheckCloudDir(rio_dir* root) {
+void CheckCloudDir(rio_dir* root, const SpeedTestLimits& limits) {
   if (root == nullptr) {
     throw Common::Error(LINE_TAG, kCannotOpenAccountDir,
                         TEXT_SORN_API_ERROR_FAIL_TO_OPEN_ACCOUNT_DIR);
   }
   ListDir(*root);
   if (CheckPresenceOfDirOne(*root)) {
-    TestCloudSpeed(*root);
+    TestCloudSpeed(*root, limits);
   } else {
     Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_DIRECTORY_ONE_IS_MISSING));
   }
@@ -107,22 +112,23 @@ void CheckCloudDir(rio_dir* root) {
 
 }  // namespace
 
-void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate,
-                            const Sorn::UserHost& address, const Route& route) {
+void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate, const Address& address,
+                            const Route& route, const TimeLimits& limits) {
+  const uint32_t port = address.Server.Port;
   Log(LOG_TAG, kInformation, "Attempt to use the certificate to connect to the cloud");
-  Log(LOG_TAG, kInformation, "Server %s:%u", address.Host.c_str(), address.Port);
+  Log(LOG_TAG, kInformation, "Server %s:%u", address.Numeric.c_str(), port);
   const OrvelStorage::ClientInfo identity = OrvelStorage::ExtractInfoFromCert(*certificate);
-  const OrvelStorage::Settings settings{.AttemptTimeout = 300'000,
-                                        .Retries = 10,
-                                        .RetryPause = 10'000,
-                                        .MetadataTimeoutCap = 1'800'000,
-                                        .Proxy = route.Proxy,
-                                        .CaPath = route.CaPath};
+  OrvelStorage::Settings settings = limits.Storage;
+  settings.Proxy = route.Proxy;
+  settings.CaPath = route.CaPath;
+  settings.ServerName = address.Server.Host;
   auto storage = std::make_unique<DummyCertificateStorageWithSavedReason>(std::move(certificate));
-  const auto root =
-      OrvelStorage::Client::Make(address.Host, address.Port, identity, std::move(storage), settings)
-          ->OpenHome();
-  CheckCloudDir(root.get());
+  const auto client =
+      OrvelStorage::Client::Make(address.Numeric, port, identity, std::move(storage), settings);
+  CheckCloudDir(client->OpenHome().get(), limits.SpeedTest);
+  if (const uint64_t count = client->CountBrokenLinks()) {
+    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_LINK_BROKE, count));
+  }
 }
 
 }  // namespace Tool

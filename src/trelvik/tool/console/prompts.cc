@@ -31,19 +31,28 @@ class EchoOff : Common::NonCopyable {
       handlers_[i] = std::signal(kEndingSignals[i], RestoreAndEnd);
       if (handlers_[i] == SIG_IGN) std::signal(kEndingSignals[i], SIG_IGN);
     }
-    termios silent = original_;
-    silent.c_lflag &= ~ECHO;
-    tcsetattr(STDIN_FILENO, TCSANOW, &silent);
+    // A shell switches the echo on when it takes the terminal from a stopped program.
+    continue_handler_ = std::signal(SIGCONT, Silence);
+    Silence(SIGCONT);
   }
 
   ~EchoOff() {
     if (!is_terminal_) return;
+    std::signal(SIGCONT, continue_handler_);
     tcsetattr(STDIN_FILENO, TCSANOW, &original_);
     for (size_t i = 0; i < kEndingSignals.size(); ++i) std::signal(kEndingSignals[i], handlers_[i]);
   }
 
  private:
   static constexpr std::array kEndingSignals = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
+
+  static void Silence(int /*signal*/) {
+    const int interrupted_errno = errno;
+    termios silent = original_;
+    silent.c_lflag &= ~ECHO;
+    tcsetattr(STDIN_FILENO, TCSANOW, &silent);
+    errno = interrupted_errno;
+  }
 
   static void RestoreAndEnd(int signal) {
     tcsetattr(STDIN_FILENO, TCSANOW, &original_);
@@ -54,6 +63,7 @@ class EchoOff : Common::NonCopyable {
   static inline termios original_;
   bool is_terminal_;
   std::array<void (*)(int), kEndingSignals.size()> handlers_{};
+  void (*continue_handler_)(int) = nullptr;
 };
 
 // Byte by byte, so that no buffer but ours holds the secret, or takes the next answer away.

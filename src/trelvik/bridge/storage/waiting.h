@@ -1,0 +1,46 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+
+#include "liborvel_client/trouble.h"
+#include "trelvik/core/text/string.h"
+#include "trelvik/core/threads/timeout.h"
+
+// What the user is told about a call that takes long: its retries would look like a hang.
+namespace OrvelStorage {
+
+// What the client has met, at which step, and what usually causes that. `port` is the server's.
+Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool has_proxy);
+
+// Lives as long as one call. Once that has taken `patience`, it logs a warning with the cause and
+// the time left, and again whenever the cause changes.
+class WaitingNotice {
+ public:
+  using Duration = std::chrono::milliseconds;
+  using TimePoint = std::chrono::steady_clock::time_point;
+  // Is given the start of the call, on another thread.
+  using CauseFinder = std::function<Common::String(TimePoint start)>;
+
+  // `route` names the server, and must outlive the notice.
+  WaitingNotice(Common::StringView route, Duration patience, Duration timeout, CauseFinder cause);
+  ~WaitingNotice();
+
+  TimePoint Start() const { return start_; }
+  Duration Waited() const;
+
+ private:
+  void Watch(Common::StringView route, Duration interval, Duration timeout,
+             const CauseFinder& cause);
+
+  const TimePoint start_ = std::chrono::steady_clock::now();
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  bool call_ended_ = false;
+  Common::Timeout patience_;  // last: it waits for Watch to return
+};
+
+}  // namespace OrvelStorage

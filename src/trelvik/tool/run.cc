@@ -1,0 +1,83 @@
+#include "trelvik/tool/run.h"
+
+#include <exception>
+
+#include "trelvik/bridge/runtime/runtime.h"
+#include "trelvik/core/host/environment.h"
+#include "trelvik/core/text/utf8.h"
+#include "trelvik/core/time/iso_time_format.h"
+#include "trelvik/logging/log.h"
+#include "trelvik/tool/console/standard_streams.h"
+#include "trelvik/tool/console/tool_logging.h"
+#include "trelvik/tool/failure_report.h"
+#include "trelvik/tool/options.h"
+#include "trelvik/tool/verification.h"
+
+namespace Tool {
+namespace {
+
+void PrintBanner() {
+  Log(LOG_TAG, Logging::kInformation, "Connection verification tool (%s)",
+      "This build was compiled at " __DATE__ ", " __TIME__);
+  Common::String now;
+  Common::CreateISOTimeFormat(Common::TimeFormatType::DateAndTime, Common::ISOTimeFormat::WithZone,
+                              /*milliseconds=*/true)
+      ->Format(Common::DateTime::Now(), now);
+  Log(LOG_TAG, Logging::kInformation, "Start time: %s", Common::ConvertToUtf8(now).c_str());
+  Log(LOG_TAG, Logging::kInformation, " ");
+}
+
+void PrintPasswordWarning() {
+  Log(LOG_TAG, Logging::kWarning, "Warning: do not specify a password in the command line.");
+  Log(LOG_TAG, Logging::kWarning,
+      "This is not a secure way to pass passwords to the connection verification tool. Password "
+      "will be asked later.");
+}
+
+ExitStatus Run(const Options& options, const TimeLimits& limits) {
+  PrintBanner();
+  if (options.PasswordGiven) PrintPasswordWarning();
+  const Vornik::Runtime runtime;
+  if (options.User.empty()) {
+    Log(LOG_TAG, Logging::kError, "User is not specified\r\n");
+    PrintHelp();
+    return ExitStatus::BadCommandLine;
+  }
+  Verify(options, limits);
+  return ExitStatus::Success;
+}
+
+// A failure is reported after the runtime has stopped, and while logging still works.
+ExitStatus RunWithLogging(const Options& options, const TimeLimits& limits) {
+  const ToolLogging logging(options.Verbose);
+  try {
+    return Run(options, limits);
+  } catch (const Common::Error& error) {
+    return ReportRunFailure(error, options.Proxy);
+  } catch (const std::exception& exception) {
+    return ReportUnexpectedFailure(exception.what());
+  } catch (...) {
+    return ReportUnexpectedFailure("unknown exception");
+  }
+}
+
+}  // namespace
+
+ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
+  PrepareStandardStreams();
+  Options options;
+  try {
+    options = ParseOptions(argc, argv);
+  } catch (const Common::Error& error) {
+    return ReportParseFailure(error);
+  }
+  if (options.Help) {
+    PrintHelp();
+    return ExitStatus::Success;
+  }
+  // The environment must not change once there are threads, and logging starts the first.
+  if (options.V2Storage) Common::SetEnvVariable(u"ORVEL_FORCE_PROTO_V2", u"1");
+  return RunWithLogging(options, limits);
+}
+
+}  // namespace Tool
