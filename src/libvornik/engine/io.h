@@ -95,7 +95,8 @@ struct ar_io_write_state {
   cd_list requests;         // Those under way.
   bool flushing = false;    // A sync runs, or the queues are closed.
   bool kicked = false;
-  bool names_changed = false;  // A file may have been made since the directory's last sync.
+  std::vector<ar_io_range> lost;  // What failed requests should have written.
+  bool names_changed = false;     // A file may have been made since the directory's last sync.
   kiv_co_ref coroutine;
   kiv_co_waitqueue progress;  // Woken at the end of each request.
   ar_rate_shaper rate;

@@ -161,6 +161,13 @@ ar_page_ref failed_page(ar_io* io, uint64_t offset, int error) {
   return page;
 }
 
+// The cache may have let such a page go, and the storage has nothing there, or an older page.
+bool is_lost(const ar_io* io, uint64_t offset) {
+  return std::any_of(
+      io->write.lost.begin(), io->write.lost.end(),
+      [offset](const ar_io_range& range) { return offset - range.offset < range.length; });
+}
+
 ar_page_ref ar_page_cache_read(ar_io_read_queue* queue, uint64_t offset, uint8_t flags) {
   ar_io* io = queue->io;
   kiv_log(AR_LOG_REQUESTS, "io#%u: ar_page_cache_read: offs=%" PRIu64 "%s", io->id, offset,
@@ -183,6 +190,7 @@ ar_page_ref ar_page_cache_read(ar_io_read_queue* queue, uint64_t offset, uint8_t
 }  // namespace
 
 ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags) {
+  if (io->write.error != 0 && is_lost(io, offset)) return failed_page(io, offset, io->write.error);
   ar_page_ref page = ar_page_cache_lookup(io->file_index, offset);
   // Another engine's read may be stalled, or end with that engine's cancellation.
   if (page && (page->flags & PG_READING) && page->reader != io) {

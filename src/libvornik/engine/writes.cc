@@ -145,6 +145,7 @@ void write_next(ar_io* io, ar_io_write_queue& queue) {
 
   // A short write is only taken for a full disk; a later failure may tell what it really was.
   if (result < 0 && (write.error == 0 || write.error == AR_ERR_NO_SPACE)) write.error = result;
+  if (result < 0) write.lost.push_back({request.offset(), length});
   ar_io_request_complete(request, result);
   write.in_flight -= length;
   ar_io_write_queue_sz -= length;

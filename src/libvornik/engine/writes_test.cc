@@ -176,4 +176,16 @@ CO_TEST(Writes, ASyncDoesNotCountOnADirectorySyncThatIsStillUnderWay) {
   EXPECT_EQ(kiv_co_join(other), 0);
 }
 
+CO_TEST(Writes, APageThatWasNotWrittenNeverComesBackAsTheOneBeforeIt) {
+  Rig rig(AR_MODE_REWRITE);
+  rig.Fill(4);
+  rig.dir.Nth("write", 1, {.error = KIV_ERR_NO_SPACE});
+  WritePages(rig.io, 1, 2, 1);
+  ASSERT_EQ(ar_io_write_sync(&rig.io), AR_ERR_NO_SPACE);
+  ar_io_forget_pages(&rig.io);
+  for (int number = 0; number < 4; ++number) {
+    EXPECT_EQ(CheckPages(rig.io, number, 1), number % 3 == 0 ? 0 : AR_ERR_NO_SPACE) << number;
+  }
+}
+
 }  // namespace
