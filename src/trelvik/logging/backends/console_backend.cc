@@ -19,6 +19,17 @@ void Put(std::string_view text, std::FILE* stream) {
   std::fwrite(text.data(), 1, text.size(), stream);
 }
 
+// To a terminal, U+0080 to U+009F are escape sequences of one character. Their first byte must not
+// wait for its second behind a sequence that is cut out either.
+void ReplaceShortSequences(std::string& line) {
+  for (size_t at = 0; (at = line.find('\xC2', at)) != std::string::npos; ++at) {
+    const auto next = static_cast<unsigned char>(line[at + 1]);
+    const bool is_sequence = next >= 0x80 && next <= 0x9F;
+    if (is_sequence || next == kEscape) line[at] = '?';
+    if (is_sequence) line[at + 1] = '?';
+  }
+}
+
 // No escape byte gets out but as the start of a whole colour sequence, so none can join what
 // follows a cut.
 void PutColoured(std::string_view text, std::FILE* stream, Colorizer& colorizer) {
@@ -45,6 +56,7 @@ void ConsoleBackend::HandleEvent(LogEvent& event) {
   std::FILE* stream = level >= kWarning && !(flags & OF_NOSTDERR) ? stderr : stdout;
   std::string line;
   event.GetOutputBuffer(flags, GetPrefix(), line);
+  ReplaceShortSequences(line);
 
   const bool highlight = flags & OF_HIGHLIGHT;
   if (highlight || line.find(kEscape) != std::string::npos) {

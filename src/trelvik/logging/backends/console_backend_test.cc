@@ -56,5 +56,18 @@ TEST_F(ConsoleBackendTest, OnlyATerminalGetsColoursAndNoneGetsOtherSequences) {
   EXPECT_EQ(shown, "\033[1;32ma\033[1;31mbc[2Jc\033[0m\033[0m");
 }
 
+TEST_F(ConsoleBackendTest, SequencesOfOneCharacterDoNotGetOutEither) {
+  Tune(OF_NOLF);
+  const auto say = [] {
+    Say("console",
+        "\xC2\x9B"
+        "2J \xC2\033[X\x9B"
+        "2J §Û");
+  };
+  EXPECT_EQ(Capture(STDOUT_FILENO, say),
+            "??2J ?\x9B"
+            "2J §Û");
+}
+
 }  // namespace
 }  // namespace Logging::Testing
