@@ -23,11 +23,21 @@ int write_entry(archive* ar, const ar_item_info& info, ar_name name) {
   return lsm_item_name_add_ex(ar->maps->items, key, info.streams, info.user_value, info.notary_id);
 }
 
+// A differential that is being started still shows some of the incrementals beneath it.
+bool is_being_started(archive* ar) {
+  return ar_current_slice_id(ar) != 0 && ar->items->changes_barred() && !ar->items->frozen();
+}
+
+uint32_t latest_slice_id(archive* ar) {
+  return is_being_started(ar) ? ar->slices->last().id : ar_slice_last_id(ar);
+}
+
 }  // namespace
 
 int ar_resolve_slice(archive* ar, uint32_t slice_id, ar_slice* slice) {
-  if (slice_id == AR_LATEST_SLICE) slice_id = ar_slice_last_id(ar);
+  if (slice_id == AR_LATEST_SLICE) slice_id = latest_slice_id(ar);
   if (slice_id == 0) return AR_ERR_NOT_FOUND;
+  if (is_being_started(ar) && slice_id >= ar_current_slice_id(ar)) return AR_ERR_INVALID_PARAMS;
   const ar_slice& at_hand =
       slice_id == ar_current_slice_id(ar) ? ar->slices->current() : ar->slices->last();
   if (slice_id == at_hand.id) {
@@ -49,7 +59,7 @@ int ar_unless_removed(archive* ar, uint32_t slice_id, uint64_t epoch, int found)
 }
 
 int ar_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item_info* info) {
-  if (slice_id == AR_LATEST_SLICE) slice_id = ar_slice_last_id(ar);
+  if (slice_id == AR_LATEST_SLICE) slice_id = latest_slice_id(ar);
   if (slice_id == 0 || slice_id >= ar->slices->next_id()) return 0;
   const uint64_t epoch = ar->items->epoch();
   ar_slice slice;

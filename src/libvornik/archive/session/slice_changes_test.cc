@@ -8,6 +8,8 @@
 #include "libvornik/maps/name_map.h"
 #include "libvornik/statistics.h"
 #include "libvornik/testing/content.h"
+#include "libvornik/testing/faulty_dir.h"
+#include "libvornik/trees/lsm.h"
 
 namespace {
 
@@ -254,6 +256,42 @@ CO_TEST(Slices, ANewChainSharesNeitherSegmentsNorVolumesWithWhatItDoesNotBuildOn
       EXPECT_GT(storage.Files()["test-0002.qmrf"].size(), 2 * one);
     }
   }
+}
+
+CO_TEST(Differential, NobodySeesItBeforeItShowsItsBase) {
+  const TestStorage storage;
+  FaultyDir faulty(storage);
+  TestArchive ar(faulty.get());
+  lsm_set_merge_thresholds(*ar->maps->items, 200, 2);
+  Contents base;
+  Contents last;
+  for (int i = 0; i < 50; ++i) base[std::to_string(i)] = "first", last[std::to_string(i)] = "later";
+  BackUp(ar, base);
+  BackUp(ar, last, kIncremental);
+  // With the trees on the storage, the start has to wait for reads.
+  archive_set_flush_on_commit(ar, true);
+  ASSERT_EQ(archive_commit(ar), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  EmptyPageCache();
+  faulty.judge = [&](const FaultyDir::Call&) {
+    return FaultyDir::Fate{.held = archive_slice_unfinished(ar) != 0};
+  };
+
+  const kiv_co_ref creator =
+      kiv_co_create(kiv_co_ctx(), [&] { return archive_slice_create(ar, kDifferential); });
+  while (!archive_slice_unfinished(ar)) kiv_co_sleep(1);
+  faulty.judge = nullptr;
+  faulty.Release();
+  std::string bytes;
+  EXPECT_EQ(Get(ar, "9", 3, &bytes), AR_ERR_INVALID_PARAMS);
+  ar_item_list list;
+  std::vector<uint32_t> versions;
+  int found = ar_item_list_start(ar, &list);
+  for (; found > 0; found = ar_item_list_next(&list)) versions.push_back(list.item.slice_id);
+  ar_item_list_release(&list);
+  EXPECT_EQ(versions, std::vector<uint32_t>(last.size(), 2));
+  EXPECT_EQ(kiv_co_join(creator), 0);
+  EXPECT_TRUE(Shown(ar) == base);
 }
 
 }  // namespace
