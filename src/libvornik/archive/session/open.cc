@@ -102,18 +102,39 @@ int ar_reopen_init(archive* ar) {
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
+bool has_tail(const archive* ar) {
+  return ar->io->allocated_size > ar->position->committed.offs + AR_PAGE_SIZE;
+}
+
 // Where the tail could not be cut off, a checkpoint hides the commits in it before any of their
 // space is used again.
 int give_up_later_commits(archive* ar) {
-  const ar_io* io = ar->io.get();
   ar->transactions->mark_dirty();
-  const bool has_tail = io->allocated_size > ar->position->committed.offs + AR_PAGE_SIZE;
-  if (!has_tail || ar_io_is_object_storage(io)) return 0;
+  if (!has_tail(ar) || ar_io_is_object_storage(ar->io.get())) return 0;
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
-int load_archive(archive* ar, const ar_found_header& header, bool is_chosen_commit) {
+// Whether a writer who goes on from the commit just found puts other data, under the same segment
+// ids, where later commits have theirs. A tail in append mode can be left as it is.
+bool overwrites_later_commits(archive* ar, const ar_found_header& header) {
+  ar_io* io = ar->io.get();
+  if (ar_is_readonly(ar) || ar_io_is_object_storage(io)) return false;
+  return header.volumes.front() > vol_last(io)->index ||
+         (io->mode == AR_MODE_REWRITE && has_tail(ar));
+}
+
+int read_header_without_readers(archive* ar, const ar_found_header& header) {
+  ar_io* io = ar->io.get();
+  if (const int result = ar_io_lock(io, AR_LOCK_EXCLUSIVE, &io->error)) return result;
   if (const int result = archive_hdr_read(ar, header)) return result;
+  return ar_io_lock(io, AR_LOCK_WRITE, &io->error);
+}
+
+int load_archive(archive* ar, const ar_found_header& header, bool is_chosen_commit) {
+  const int loaded = is_chosen_commit && overwrites_later_commits(ar, header)
+                         ? read_header_without_readers(ar, header)
+                         : archive_hdr_read(ar, header);
+  if (loaded != 0) return loaded;
   if (ar_is_readonly(ar)) return 0;
   if (is_chosen_commit) {
     if (const int result = give_up_later_commits(ar)) return result;

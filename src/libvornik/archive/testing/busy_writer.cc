@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 
 #include "libkiv_io/format.h"
+#include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/checkpoint.h"
 #include "libvornik/archive/space/space.h"
 #include "libvornik/archive/state/maps.h"
@@ -50,6 +52,16 @@ State ReadState(archive* ar) {
   if (const int result = ListSlices(ar, &records)) state.description = ar_strerror(result);
   for (const ar_slice& record : records) state.slices.push_back(ReadSlice(ar, record));
   return state;
+}
+
+// The place of a slice among those that are not removed; nothing if it is.
+std::optional<size_t> PlaceOf(archive* ar, uint32_t slice_id) {
+  std::vector<ar_slice> records;
+  ListSlices(ar, &records);
+  for (size_t place = 0; place < records.size(); ++place) {
+    if (records[place].id == slice_id) return place;
+  }
+  return std::nullopt;
 }
 
 std::string PictureOf(const State& state) {
@@ -163,10 +175,15 @@ int BusyWriter::CreateSlice() {
     if (const int result = archive_slice_start_chain(ar_, AR_SLICE_FULL)) return result;
   }
   Slice slice{1000 + Below(1'000'000'000), true};
-  if (!full) slice.sums = state_.slices.back().sums;
+  uint8_t type = AR_SLICE_FULL;
+  if (!full) {
+    const auto base =
+        slice.time % 2 == 0 ? PlaceOf(ar_, ar_->slices->last().base_id) : std::nullopt;
+    type = base ? AR_SLICE_DIFFERENTIAL : AR_SLICE_INCREMENTAL;
+    slice.sums = state_.slices.at(base.value_or(state_.slices.size() - 1)).sums;
+  }
   state_.slices.push_back(slice);
-  return archive_slice_create_ex(ar_, full ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL, 0, 0, nullptr,
-                                 &slice.time);
+  return archive_slice_create_ex(ar_, type, 0, 0, nullptr, &slice.time);
 }
 
 int BusyWriter::PutItem(const std::string& name, const std::string& bytes) {
@@ -230,7 +247,12 @@ int BusyWriter::CleanUp() {
   if (const int result = ar_slice_last(ar_, &record, true, false)) return result;
   auto& sums = state_.slices.back().sums;
   sums.clear();
-  if (record.type != AR_SLICE_FULL) sums = state_.slices.rbegin()[1].sums;
+  if (record.type == AR_SLICE_INCREMENTAL) sums = state_.slices.rbegin()[1].sums;
+  if (record.type == AR_SLICE_DIFFERENTIAL) {
+    const auto base = PlaceOf(ar_, record.base_id);
+    if (!base) return AR_ERR_NOT_FOUND;
+    sums = state_.slices.at(*base).sums;
+  }
   return Confirm([&] { return archive_slice_cleanup(ar_); });
 }
 

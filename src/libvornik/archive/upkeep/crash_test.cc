@@ -15,6 +15,7 @@
 #include "libvornik/archive/testing/busy_writer.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/validate.h"
+#include "libvornik/encryption.h"
 #include "libvornik/engine/io.h"
 #include "libvornik/inspect.h"
 #include "libvornik/testing/content.h"
@@ -69,6 +70,10 @@ class Witness {
     };
     EmptyPageCache();
     if (const int result = ar.Open(dir, mode | AR_OPEN_CREATE)) return result;
+    if (const int result = UseCipher(ar)) {
+      ar.Abandon();
+      return result;
+    }
     const std::string found = Picture(ar);
     BusyWriter writer(ar, source_, work_, seed, [this](auto&&... told) { Hear(told...); });
     int result = failing() ? AR_ERR_IO : 0;
@@ -90,6 +95,7 @@ class Witness {
     const bool is_none = opened == AR_ERR_CORRUPTED || opened == AR_ERR_FILE_NOT_FOUND ||
                          (opened == 0 && archive_get_ctime(ar) == 0);
     if (opened != 0 && !is_none) return AssertionFailure() << "the open gives " << opened;
+    if (!is_none && UseCipher(ar) != 0) return AssertionFailure() << "the key is lost";
     const std::string picture = is_none ? kNoArchive : Picture(ar);
     const int validated = is_none ? 0 : Validate(ar);
     const int closed = opened == 0 ? ar.Close() : archive_delete(dir, ar.name, nullptr);
@@ -109,6 +115,7 @@ class Witness {
     EmptyPageCache();
     int result = ar.Open(dir, mode | AR_OPEN_CREATE);
     if (result != 0) return AssertionFailure() << "the writable open gives " << result;
+    if (UseCipher(ar) != 0) return AssertionFailure() << "the writer has no key";
     result =
         BusyWriter(ar, source_, work_, seed, [this](auto&&... told) { Hear(told...); }).Continue();
     const int closed = ar.Close();
@@ -123,8 +130,17 @@ class Witness {
 
   // Hears in the witness's place.
   BusyWriter::Tell listener;
+  bool encrypts = false;
 
  private:
+  int UseCipher(archive* ar) const {
+    if (!encrypts) return 0;
+    archive_encr_set_engine(ar, get_openssl_engine());
+    if (!ar->io->delete_on_close) return archive_encr_use_passwd(ar, "user", "secret", true);
+    const int result = archive_encr_set_alg(ar, AR_ENCR_AES_256_GCM);
+    return result != 0 ? result : archive_encr_set_passwd(ar, "user", "secret");
+  }
+
   archive* source_;
   BusyWriter::Work work_;
   uint64_t split_size_;
@@ -193,6 +209,16 @@ CO_TEST(ArchiveCrash, PowerCutsOnAnAppendOnlyStorage) {
   CutPowerInALoop(VolatileDisk::kAppendOnly, kAppend);
 }
 
+CO_TEST(ArchiveCrash, PowerCutsInAnEncryptedArchive) {
+  const ExportSource source;
+  for (uint64_t seed = FirstSeed(); seed < FirstSeed() + Rounds(); ++seed) {
+    VolatileDisk disk(VolatileDisk::kLocal, seed);
+    Witness witness(source, BusyWriter::kUpkeep, 256 << 10);
+    witness.encrypts = true;
+    ASSERT_TRUE(SurvivesCuts(disk, witness, kBothModes, seed, 10));
+  }
+}
+
 // The proof that the tests above can fail.
 CO_TEST(ArchiveCrash, PowerCutsDoDamageWithoutTheBarrierOrTheSyncOfNames) {
   const ExportSource source;
@@ -224,7 +250,7 @@ CO_TEST(ArchiveCrash, AReturnToAnOlderCommitLastsFromTheOpenOn) {
     BackUp(ar, {{"b", Noise(100'000, 2)}});
     ASSERT_EQ(ar.Close(), 0);
 
-    disk.has_reader = seed % 3 == 0;
+    disk.has_reader = seed % 4 == 0;
     ASSERT_EQ(ar.Open(disk.dir(), kBothModes[seed % 2], 0, end), 0);
     disk.DieInSyncAfter(0);
     EXPECT_EQ(archive_commit(ar), AR_ERR_IO);
@@ -233,6 +259,30 @@ CO_TEST(ArchiveCrash, AReturnToAnOlderCommitLastsFromTheOpenOn) {
     ar.Reopen(AR_MODE_READONLY);
     EXPECT_EQ(Picture(ar), older);
     EXPECT_EQ(Validate(ar), 0);
+  }
+}
+
+CO_TEST(ArchiveCrash, AReturnToAnOlderCommitTakesNothingFromAReader) {
+  for (const ar_mode mode : kBothModes) {
+    const TestStorage storage;
+    TestArchive ar(storage, mode | AR_OPEN_CREATE);
+    BackUp(ar, {{"a", Noise(100'000)}});
+    ASSERT_EQ(archive_commit(ar), 0);
+    const uint64_t end = archive_get_size(ar);
+    // The later commit lies in a volume of its own, or in space that may be used again.
+    if (mode == AR_MODE_APPEND) {
+      ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+    }
+    BackUp(ar, {{"b", Noise(100'000, 2)}});
+    ASSERT_EQ(ar.Close(), 0);
+
+    const auto files = storage.Files();
+    TestArchive reader(storage, AR_MODE_READONLY);
+    ASSERT_EQ(ar.Open(storage, mode, 0, end), AR_ERR_LOCKED) << mode;
+    EXPECT_TRUE(storage.Files() == files);
+    ASSERT_EQ(reader.Close(), 0);
+    ASSERT_EQ(ar.Open(storage, mode, 0, end), 0);
+    EXPECT_EQ(reader.Open(storage, AR_MODE_READONLY), 0);
   }
 }
 
