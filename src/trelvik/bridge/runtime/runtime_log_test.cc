@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <latch>
+
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "tests/support/temp_dir.h"
@@ -41,18 +43,34 @@ TEST(RuntimeLog, EveryLineArrivesAtItsLevelBeforeTheRuntimeHasStopped) {
   unsetenv("TOLV_TRACE_LEVEL");
 }
 
+// Takes one line and never returns. A console that nobody reads would not do: the thread
+// sanitizer's abort(), unlike the C library's, flushes standard output and would wait for it.
+struct StuckTracer : _log_tracer_t {
+  StuckTracer() : _log_tracer_t{} {
+    AddRef = [](_log_tracer_t*) {};
+    Release = [](_log_tracer_t*) { return 1; };
+    Trace = [](_log_tracer_t* self, const char*, int, uint16_t, uint16_t, const char16_t*) {
+      static_cast<StuckTracer*>(self)->stuck.count_down();
+      for (;;) pause();
+    };
+  }
+
+  std::latch stuck{1};
+};
+
 TEST(RuntimeLog, LinesThatAStuckLogHasNotTakenComeBeforeAFatalReport) {
   const auto die = [] {
-    // Nobody reads this pipe, so the console channel soon blocks on it.
-    int ends[2];
-    if (pipe(ends) != 0 || dup2(ends[1], STDOUT_FILENO) == -1) return;
-    Logging::TuneChannel("kiv", Logging::ConsoleConfig());
+    StuckTracer tracer;
+    Logging::CustomConfig config;
+    config.TracerIf = &tracer;
+    Logging::TuneChannel("kiv", config);
     const Vornik::Runtime runtime;
-    for (int i = 0; i < 100; ++i) kiv_log(KIV_LOG_INFO, "%1000d", i);
+    kiv_log(KIV_LOG_INFO, "first words");
+    tracer.stuck.wait();
     kiv_log(KIV_LOG_INFO, "last words");
     kiv_fatal("the end");
   };
-  EXPECT_DEATH(die(), "last words.*the end");
+  EXPECT_DEATH(die(), "first words.*last words.*the end");
 }
 
 }  // namespace
