@@ -98,12 +98,16 @@ function(trelvik_tests name)
   if(arg_RUNS)
     add_dependencies(${name}_test ${arg_RUNS})
   endif()
-  if(NOT TRELVIK_SANITIZE)
+  if(TRELVIK_SANITIZE)
+    # The limit is there to end a hang. With a sanitizer, sound tests take minutes on a busy machine.
+    set(seconds 1200)
+  else()
+    set(seconds 300)
     # Optimising test bodies only costs time.
     target_compile_options(${name}_test PRIVATE -O0)
   endif()
   gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
-                       DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
+                       DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT ${seconds})
 endfunction()
 
 # trelvik_python_test(<name> <module> [<variable>=<value>...])
