@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "libkiv_io/format.h"
@@ -33,8 +34,6 @@ struct stream_owner {
   uint64_t data_id = 0;
   uint32_t slice_id = 0;
   uint64_t main_data_id = 0;
-
-  auto operator<=>(const stream_owner&) const = default;
 };
 
 struct segment_tally {
@@ -107,7 +106,9 @@ void tree_check::run() {
 
   has_slices_ = step("the slices", [&] { return check_slices(); });
   has_names_ = step("the names", [&] { return check_names(); });
-  std::sort(streams_.begin(), streams_.end());
+  std::ranges::sort(streams_, {}, [](const stream_owner& stream) {
+    return std::tuple(stream.data_id, stream.slice_id, stream.main_data_id);
+  });
   if (has_names_) step("the hard links", [&] { return check_links(); });
 
   if (!step("the segments", [&] { return check_segments(); })) return;
