@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <list>
 
+#include "libkiv_io/process.h"
 #include "libvornik/archive/segments/segments.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/open_item.h"
@@ -107,7 +108,8 @@ void WriteAll(const TestStorage& storage, const Variant& variant) {
     ASSERT_EQ(archive_encr_set_passwd(ar, "user", "password"), 0);
   }
   ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
-  for (const Sample& sample : Samples()) Write(ar, sample);
+  // Off the loop, which must go on renewing the lock on the service however long this takes.
+  for (const Sample& sample : on_worker(kiv_pool::cpu, Samples)) Write(ar, sample);
   ASSERT_EQ(archive_slice_finish(ar), 0);
 }
 
@@ -117,7 +119,7 @@ void CheckAll(const TestStorage& storage, const Variant& variant) {
     archive_encr_set_engine(ar, get_openssl_engine());
     ASSERT_EQ(archive_encr_use_passwd(ar, "user", "password", true), 0);
   }
-  for (const Sample& sample : Samples()) Check(ar, sample);
+  for (const Sample& sample : on_worker(kiv_pool::cpu, Samples)) Check(ar, sample);
 }
 
 void UseVersion2(const TestStorage& storage) {
