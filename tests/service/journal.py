@@ -1,7 +1,9 @@
 """What the service saw: connections, requests, counters, breaches; and the secrets it gave out."""
 
 import collections
+import contextlib
 import json
+import os
 import threading
 import time
 
@@ -49,8 +51,11 @@ class Journal:
 
     def end_request(self, record):
         record["end"] = time.monotonic()
-        with self._changed, open(self._log_path, "a", encoding="ascii") as log:
-            print(json.dumps(record), file=log)
+        # A request may end while the service's folder is being removed, and must leave nothing there.
+        with self._changed, contextlib.suppress(FileNotFoundError):
+            with open(self._log_path, "r+b") as log:
+                log.seek(0, os.SEEK_END)
+                log.write(json.dumps(record).encode() + b"\n")
 
     def breach(self, connection, text):
         self.breaches.append(
