@@ -2,6 +2,7 @@
 
 set(TRELVIK_SANITIZE "" CACHE STRING "Sanitizers, as for -fsanitize=")
 option(TRELVIK_FUZZ "Instrument for libFuzzer and build fuzz/" OFF)
+option(TRELVIK_BY_FOLDERS "Compile the units of a folder as one: much faster from scratch" ON)
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)

@@ -15,15 +15,20 @@ function(trelvik_find_sources result)
   set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
-# Most of a unit's time goes into the standard headers, so a first build reads them once for all
-# rooms of a kind. A build with ccache gains more by sharing its results, and shows a missing include.
-function(trelvik_precompile name kind)
-  if(CCACHE OR name STREQUAL platform)
+# Most of a unit's time goes into the headers and templates that it shares with its neighbours, so
+# the units of a folder are compiled as one. Their private names must therefore differ.
+function(trelvik_compile_by_folders name)
+  if(NOT TRELVIK_BY_FOLDERS)
     return()
   endif()
-  target_precompile_headers(${name} PRIVATE <algorithm> <array> <atomic> <chrono> <condition_variable> <deque>
-      <filesystem> <functional> <map> <memory> <memory_resource> <mutex> <optional> <set> <span> <string>
-      <thread> <unordered_map> <variant> <vector>)
+  set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  # g++ takes every included source for a header, where a private type in a class would be a fault.
+  target_compile_options(${name} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
+  foreach(source IN LISTS ARGN)
+    cmake_path(GET source PARENT_PATH folder)
+    string(MAKE_C_IDENTIFIER "${name}/${folder}" group)
+    set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${group})
+  endforeach()
 endfunction()
 
 # trelvik_room(<name> STATIC|SHARED [USES <room>...] [LIBRARIES <outside library>...]
@@ -47,7 +52,7 @@ function(trelvik_room name kind)
     endif()
     target_link_libraries(${name} PUBLIC ${used})
   endforeach()
-  trelvik_precompile(${name} ${kind})
+  trelvik_compile_by_folders(${name} ${sources})
   if(kind STREQUAL SHARED)
     set_property(GLOBAL APPEND PROPERTY TRELVIK_LIBRARIES ${name})
     set_target_properties(${name} PROPERTIES VERSION ${PROJECT_VERSION}

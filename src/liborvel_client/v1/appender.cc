@@ -18,7 +18,7 @@ constexpr uint32_t kUTxLimit = 2560 << 10;
 constexpr uint32_t kUTxChunkSize = 64 << 10;
 
 constexpr uint32_t kStartMs = 40000;
-constexpr uint32_t kSampleMs = 300000;
+constexpr uint32_t kAppendSampleMs = 300000;
 constexpr uint32_t kResendMs = 180000;
 
 // On a slow link a request is ended before sending its data again would take longer than this.
@@ -41,7 +41,7 @@ bool is_overtime(const v1req& req, uint64_t elapsed_ms, uint64_t sample_size,
 }
 
 int send_in_time(v1req& req, const v1_sample_header& header, const v1_payload& payload = {}) {
-  const scoped_deadline deadline(kSampleMs);
+  const scoped_deadline deadline(kAppendSampleMs);
   if (const int error = v1_send_sample(req, header, payload)) return error;
   v1req_log(req, KIV_LOG_DEBUG, "append %u (z: %u, l: %u)", header.size, header.is_zero,
             header.is_last);

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint32_t kAttemptMs = 60000;
+constexpr uint32_t kChangeAttemptMs = 60000;
 
 struct outcome {
   int result = 0;
@@ -18,7 +18,7 @@ struct outcome {
 
 outcome call_with_retries(orvel_client& client, const std::function<int(v1req&)>& call) {
   outcome outcome;
-  outcome.result = orvel_with_retries(client, kAttemptMs, [&] {
+  outcome.result = orvel_with_retries(client, kChangeAttemptMs, [&] {
     const v1req_ptr req = v1req_alloc(client);
     const int result = call(*req);
     if (result != 0 && req->was_sent && req->gateway_code == 0) outcome.may_be_done = true;

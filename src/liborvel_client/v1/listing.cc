@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t kAttemptMs = 120000;
+constexpr uint32_t kListAttemptMs = 120000;
 constexpr int kMaxWebDepth = 2;
 
 int communicate_list_files(orvel_client& client, const std::string& prefix, v1_entries& entries) {
@@ -78,7 +78,7 @@ v1_entries files_among(const v1_entries& raw, v1_naming_scheme scheme,
 }  // namespace
 
 int orvel_v1_list_raw(orvel_client& client, const std::string& prefix, v1_entries& entries) {
-  return orvel_with_retries(client, kAttemptMs,
+  return orvel_with_retries(client, kListAttemptMs,
                             [&] { return communicate_list_files(client, prefix, entries); });
 }
 

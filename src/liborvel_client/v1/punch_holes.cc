@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t kAttemptMs = 60000;
+constexpr uint32_t kPunchAttemptMs = 60000;
 constexpr size_t kRangesPerRequest = 16384;
 constexpr uint64_t kTailSize = uint64_t{320} << 20;
 
@@ -30,7 +30,7 @@ int communicate_sparse_file(v1_file& file, range_list ranges) {
 int punch(v1_file& file, range_list ranges) {
   while (!ranges.empty()) {
     const range_list piece = ranges.first(std::min(ranges.size(), kRangesPerRequest));
-    if (const int error = orvel_with_retries(file.client, kAttemptMs,
+    if (const int error = orvel_with_retries(file.client, kPunchAttemptMs,
                                              [&] { return communicate_sparse_file(file, piece); }))
       return error;
     ranges = ranges.subspan(piece.size());

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr uint32_t kRequestMs = 30000;
-constexpr uint32_t kSampleMs = 40000;
+constexpr uint32_t kReadSampleMs = 40000;
 
 int begin_read_file(v1_file& file, v1req& req, uint64_t offset, uint64_t length,
                     orvel_onwire_v1resp_read& answer) {
@@ -26,7 +26,7 @@ int begin_read_file(v1_file& file, v1req& req, uint64_t offset, uint64_t length,
 
 // Receives a sample that fits `buffer`, and after a last one the gateway's verdict.
 int download_one_sample(v1req& req, std::span<std::byte> buffer, v1_sample_header& header) {
-  const scoped_deadline deadline(kSampleMs);
+  const scoped_deadline deadline(kReadSampleMs);
   do {  // Empty samples earn no new deadline.
     if (const int error = v1_recv_sample_header(req, header)) return error;
     v1req_log(req, KIV_LOG_DEBUG, "read %u (z: %u, l: %u)", header.size, header.is_zero,

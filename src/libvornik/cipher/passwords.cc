@@ -11,12 +11,12 @@
 
 namespace {
 
-constexpr uint8_t FORMAT = 1;
-constexpr int ALG_AT = 1;
+constexpr uint8_t PASSWORD_FORMAT = 1;
+constexpr int PASSWORD_ALG_AT = 1;
 constexpr int EXPONENT_AT = 2;
 constexpr int SALT_AT = 4;
 constexpr int SALT_SIZE = 16;
-constexpr unsigned HEADER_SIZE = SALT_AT + SALT_SIZE;
+constexpr unsigned PASSWORD_HEADER_SIZE = SALT_AT + SALT_SIZE;
 
 constexpr int MIN_EXPONENT = 10;
 constexpr int MAX_EXPONENT = 24;
@@ -57,14 +57,14 @@ int password_cipher(uint32_t ar_id, direction way, const uint8_t* header, const 
 }
 
 int check_header(uint32_t ar_id, std::span<const uint8_t> record) {
-  if (!record.empty() && record[0] != FORMAT) {
+  if (!record.empty() && record[0] != PASSWORD_FORMAT) {
     return cipher_failure(AR_ERR_INTERNAL, ar_id, "unwrap_key: Unsupported key format %u",
                           record[0]);
   }
-  if (record.size() < HEADER_SIZE) {
+  if (record.size() < PASSWORD_HEADER_SIZE) {
     return cipher_failure(AR_ERR_CORRUPTED, ar_id,
                           "unwrap_key: Invalid key size %zu: must be at least %u", record.size(),
-                          HEADER_SIZE);
+                          PASSWORD_HEADER_SIZE);
   }
   if (record[EXPONENT_AT] < MIN_EXPONENT || record[EXPONENT_AT] > MAX_EXPONENT) {
     return cipher_failure(
@@ -84,17 +84,18 @@ void archive_set_pbkdf2_iter_log2(int exponent) {
 
 int wrap_key_fn(uint32_t ar_id, const ar_encr_key* key, std::vector<uint8_t>* record,
                 const char* password) {
-  std::vector<uint8_t> made(HEADER_SIZE + key->bytes.size() + EVP_MAX_BLOCK_LENGTH);
-  made[0] = FORMAT;
-  made[ALG_AT] = key->alg;
+  std::vector<uint8_t> made(PASSWORD_HEADER_SIZE + key->bytes.size() + EVP_MAX_BLOCK_LENGTH);
+  made[0] = PASSWORD_FORMAT;
+  made[PASSWORD_ALG_AT] = key->alg;
   made[EXPONENT_AT] = pbkdf2_exponent;
   if (RAND_bytes(&made[SALT_AT], SALT_SIZE) != 1) {
     return cipher_failure(AR_ERR_INTERNAL, ar_id, "wrap_key: RAND_bytes failed");
   }
-  const int size = password_cipher(ar_id, direction::encrypt, made.data(), password,
-                                   &made[HEADER_SIZE], {key->bytes.data(), key->bytes.size()});
+  const int size =
+      password_cipher(ar_id, direction::encrypt, made.data(), password, &made[PASSWORD_HEADER_SIZE],
+                      {key->bytes.data(), key->bytes.size()});
   if (size < 0) return size;
-  made.resize(HEADER_SIZE + size);
+  made.resize(PASSWORD_HEADER_SIZE + size);
   *record = std::move(made);
   return record->size();
 }
@@ -103,13 +104,13 @@ int unwrap_key_fn(uint32_t ar_id, ar_encr_key** key, std::span<const uint8_t> re
                   const char* password) {
   *key = nullptr;
   if (const int error = check_header(ar_id, record)) return error;
-  const uint8_t alg = record[ALG_AT];
+  const uint8_t alg = record[PASSWORD_ALG_AT];
   const EVP_CIPHER* cipher = get_cipher(ar_id, alg);
   if (cipher == nullptr) {
     return cipher_failure(AR_ERR_INTERNAL, ar_id, "unwrap_key: Unsupported encr alg %u (%s)", alg,
                           algorithm_name(alg));
   }
-  const std::span wrapped = record.subspan(HEADER_SIZE);
+  const std::span wrapped = record.subspan(PASSWORD_HEADER_SIZE);
   secret_bytes plain(wrapped.size() + EVP_MAX_BLOCK_LENGTH);
   const int size =
       password_cipher(ar_id, direction::decrypt, record.data(), password, plain.data(), wrapped);

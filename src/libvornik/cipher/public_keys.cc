@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr uint8_t FORMAT = 2;
-constexpr int ALG_AT = 1;
-constexpr unsigned HEADER_SIZE = 4;
+constexpr uint8_t PKEY_FORMAT = 2;
+constexpr int PKEY_ALG_AT = 1;
+constexpr unsigned PKEY_HEADER_SIZE = 4;
 
 using pkey_context = std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)>;
 
@@ -102,17 +102,17 @@ int wrap_key_pkey_fn(uint32_t ar_id, const ar_encr_key* key, std::vector<uint8_t
                                             EVP_PKEY_encrypt_init, "EVP_PKEY_encrypt_init");
   if (context == nullptr) return AR_ERR_INTERNAL;
 
-  std::vector<uint8_t> made = {FORMAT, key->alg, 0, 0};
+  std::vector<uint8_t> made = {PKEY_FORMAT, key->alg, 0, 0};
   std::size_t size = 0;
   const auto encrypt_to = [&](uint8_t* to) {
     return EVP_PKEY_encrypt(context.get(), to, &size, key->bytes.data(), key->bytes.size()) > 0;
   };
   const bool measured = encrypt_to(nullptr);
-  if (measured) made.resize(HEADER_SIZE + size);
-  if (!measured || !encrypt_to(made.data() + HEADER_SIZE)) {
+  if (measured) made.resize(PKEY_HEADER_SIZE + size);
+  if (!measured || !encrypt_to(made.data() + PKEY_HEADER_SIZE)) {
     return cipher_failure(AR_ERR_INTERNAL, ar_id, "wrap_key_pkey: EVP_PKEY_encrypt failed");
   }
-  made.resize(HEADER_SIZE + size);
+  made.resize(PKEY_HEADER_SIZE + size);
   *record = std::move(made);
   return record->size();
 }
@@ -120,16 +120,16 @@ int wrap_key_pkey_fn(uint32_t ar_id, const ar_encr_key* key, std::vector<uint8_t
 int unwrap_key_pkey_fn(uint32_t ar_id, ar_encr_key** key, std::span<const uint8_t> record,
                        ar_encr_pkey* private_key) {
   *key = nullptr;
-  if (!record.empty() && record[0] != FORMAT) {
+  if (!record.empty() && record[0] != PKEY_FORMAT) {
     return cipher_failure(AR_ERR_INTERNAL, ar_id, "unwrap_key_pkey: Unsupported format %u",
                           record[0]);
   }
-  if (record.size() < HEADER_SIZE) {
+  if (record.size() < PKEY_HEADER_SIZE) {
     return cipher_failure(AR_ERR_CORRUPTED, ar_id,
                           "unwrap_key_pkey: Invalid buf_sz %zu: must be at least %u", record.size(),
-                          HEADER_SIZE);
+                          PKEY_HEADER_SIZE);
   }
-  const uint8_t alg = record[ALG_AT];
+  const uint8_t alg = record[PKEY_ALG_AT];
   const EVP_CIPHER* cipher = get_cipher(ar_id, alg);
   if (cipher == nullptr) {
     return cipher_failure(AR_ERR_INTERNAL, ar_id, "unwrap_key_pkey: Unsupported encr alg %u %s",
@@ -139,7 +139,7 @@ int unwrap_key_pkey_fn(uint32_t ar_id, ar_encr_key** key, std::span<const uint8_
                                             EVP_PKEY_decrypt_init, "EVP_PKEY_decrypt_init");
   if (context == nullptr) return AR_ERR_INTERNAL;
 
-  const std::span wrapped = record.subspan(HEADER_SIZE);
+  const std::span wrapped = record.subspan(PKEY_HEADER_SIZE);
   std::size_t size = 0;
   const auto decrypt_to = [&](uint8_t* to) {
     return EVP_PKEY_decrypt(context.get(), to, &size, wrapped.data(), wrapped.size()) > 0;

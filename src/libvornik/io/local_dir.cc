@@ -34,30 +34,31 @@ int call_with_path(const ar_io_dir* dir, const std::string& name, const char* op
   return ar_io_convert_sys_err(kiv_co_filejob([&] { return call(path); }), operation, path, error);
 }
 
-int dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error* error) {
+int local_dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error* error) {
   kiv_dirent_ptr listing;
   const kiv_sys_result result = kiv_co_dirent_first(dir->path, flags, listing);
   if (result.ok()) *entry = listing.release();
   return ar_io_convert_sys_err(result, "kiv_co_dirent_first", dir->path, error);
 }
 
-int dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
+int local_dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
   return ar_io_convert_sys_err(kiv_co_dirent_next(*entry), "kiv_co_dirent_next", dir->path, error);
 }
 
-void dir_find_close(ar_io_dir* /*dir*/, kiv_dirent* entry) {
+void local_dir_find_close(ar_io_dir* /*dir*/, kiv_dirent* entry) {
   kiv_co_dirent_close(kiv_dirent_ptr(entry));
 }
 
-int dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened, ar_error* error) {
+int local_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened,
+                       ar_error* error) {
   std::string path;
   if (const int result = full_path(dir, name, &path, error)) return result;
   *opened = create_dir(path, token_of(dir));
   return 0;
 }
 
-int dir_rename_file(ar_io_dir* dir, const std::string& old_name, const std::string& new_name,
-                    ar_error* error) {
+int local_dir_rename_file(ar_io_dir* dir, const std::string& old_name, const std::string& new_name,
+                          ar_error* error) {
   std::string from, to;
   if (const int result = full_path(dir, old_name, &from, error)) return result;
   if (const int result = full_path(dir, new_name, &to, error)) return result;
@@ -69,53 +70,53 @@ int dir_rename_file(ar_io_dir* dir, const std::string& old_name, const std::stri
   return ar_io_convert_sys_err(result, "kiv_sync_rename", from, error);
 }
 
-int dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
+int local_dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
   return call_with_path(dir, name, "kiv_sync_unlink", error, kiv_sync_unlink);
 }
 
-int dir_stat(ar_io_dir* dir, const std::string& name, uint32_t flags, kiv_stat* status,
-             ar_error* error) {
+int local_dir_stat(ar_io_dir* dir, const std::string& name, uint32_t flags, kiv_stat* status,
+                   ar_error* error) {
   return call_with_path(dir, name, "kiv_sync_stat", error, [&](const std::string& path) {
     return kiv_sync_stat(path, flags, *status);
   });
 }
 
-int dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
+int local_dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
   return call_with_path(dir, name, "kiv_sync_mkdir", error,
                         [](const std::string& path) { return kiv_sync_mkdir(path, kDirMode); });
 }
 
 // An absolute name is not resolved here: that would put a link's target in its place.
-int dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
+int local_dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
   const std::string path = name.starts_with('/') ? name : ar_io_append_local_path(dir->path, name);
   const kiv_sys_result result = kiv_co_filejob(
       [&] { return recursive != 0 ? kiv_sync_remove_tree(path) : kiv_sync_rmdir(path); });
   return ar_io_convert_sys_err(result, "kiv_sync_rmdir", path, error);
 }
 
-int dir_sync(ar_io_dir* dir, ar_error* error) {
+int local_dir_sync(ar_io_dir* dir, ar_error* error) {
   return call_with_path(dir, "", "kiv_sync_flush_dir", error, kiv_sync_flush_dir);
 }
 
-int dir_close(ar_io_dir* dir) {
+int local_dir_close(ar_io_dir* dir) {
   delete &token_of(dir);
   ar_io_dir_destroy(dir);
   return 0;
 }
 
 constexpr ar_io_dir_ops locf_dir_ops = {
-    .find_first = dir_find_first,
-    .find_next = dir_find_next,
-    .find_close = dir_find_close,
-    .open_dir = dir_open_dir,
+    .find_first = local_dir_find_first,
+    .find_next = local_dir_find_next,
+    .find_close = local_dir_find_close,
+    .open_dir = local_dir_open_dir,
     .open_file = ar_io_local_dir_open_file,
-    .rename_file = dir_rename_file,
-    .unlink_file = dir_unlink_file,
-    .stat = dir_stat,
-    .mkdir = dir_mkdir,
-    .rmdir = dir_rmdir,
-    .sync = dir_sync,
-    .close = dir_close,
+    .rename_file = local_dir_rename_file,
+    .unlink_file = local_dir_unlink_file,
+    .stat = local_dir_stat,
+    .mkdir = local_dir_mkdir,
+    .rmdir = local_dir_rmdir,
+    .sync = local_dir_sync,
+    .close = local_dir_close,
 };
 
 ar_io_dir* create_dir(const std::string& path, token_ref token) {
@@ -138,7 +139,7 @@ int ar_io_open_local_dir(const std::string& path, const ar_io_token* token, ar_i
   return 0;
 }
 
-bool ar_io_dir_is_local(const ar_io_dir* dir) { return dir->ops.close == dir_close; }
+bool ar_io_dir_is_local(const ar_io_dir* dir) { return dir->ops.close == local_dir_close; }
 
 int ar_io_local_dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t flags,
                               ar_io_file** file, ar_error* error) {

@@ -34,20 +34,25 @@ struct local_file final : ar_io_file {
   kiv_co_ref write_back;  // It uses the descriptor.
 };
 
-local_file& data_of(ar_io_file* file) { return *static_cast<local_file*>(file->private_data); }
+local_file& local_file_of(ar_io_file* file) {
+  return *static_cast<local_file*>(file->private_data);
+}
 
-int file_get_size(ar_io_file* file, uint64_t* size, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_getfsize(data_of(file).descriptor(), *size);
+int local_file_get_size(ar_io_file* file, uint64_t* size, ar_error* error) {
+  const kiv_sys_result result = kiv_co_file_getfsize(local_file_of(file).descriptor(), *size);
   return ar_io_convert_sys_err(result, "kiv_co_file_getfsize", file->path, error);
 }
 
-int file_pread(ar_io_file* file, void* buffer, uint32_t length, uint64_t offset, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_read(*data_of(file).host_file, buffer, length, offset);
+int local_file_pread(ar_io_file* file, void* buffer, uint32_t length, uint64_t offset,
+                     ar_error* error) {
+  const kiv_sys_result result =
+      kiv_co_file_read(*local_file_of(file).host_file, buffer, length, offset);
   return ar_io_convert_sys_err(result, "kiv_co_file_read", file->path, error);
 }
 
-int file_preadv(ar_io_file* file, std::span<const iovec> pieces, uint64_t offset, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_readv(*data_of(file).host_file, pieces, offset);
+int local_file_preadv(ar_io_file* file, std::span<const iovec> pieces, uint64_t offset,
+                      ar_error* error) {
+  const kiv_sys_result result = kiv_co_file_readv(*local_file_of(file).host_file, pieces, offset);
   return ar_io_convert_sys_err(result, "kiv_co_file_readv", file->path, error);
 }
 
@@ -62,49 +67,52 @@ void count_written(local_file& file, size_t count) {
   });
 }
 
-int file_pwrite(ar_io_file* file, uint8_t /*write_class*/, const void* buffer, uint32_t length,
-                uint64_t offset, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_write(*data_of(file).host_file, buffer, length, offset);
-  count_written(data_of(file), result.count());
+int local_file_pwrite(ar_io_file* file, uint8_t /*write_class*/, const void* buffer,
+                      uint32_t length, uint64_t offset, ar_error* error) {
+  const kiv_sys_result result =
+      kiv_co_file_write(*local_file_of(file).host_file, buffer, length, offset);
+  count_written(local_file_of(file), result.count());
   return ar_io_convert_sys_err(result, "kiv_co_file_write", file->path, error);
 }
 
-int file_pwritev(ar_io_file* file, uint8_t /*write_class*/, std::span<const iovec> pieces,
-                 uint64_t offset, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_writev(*data_of(file).host_file, pieces, offset);
-  count_written(data_of(file), result.count());
+int local_file_pwritev(ar_io_file* file, uint8_t /*write_class*/, std::span<const iovec> pieces,
+                       uint64_t offset, ar_error* error) {
+  const kiv_sys_result result = kiv_co_file_writev(*local_file_of(file).host_file, pieces, offset);
+  count_written(local_file_of(file), result.count());
   return ar_io_convert_sys_err(result, "kiv_co_file_writev", file->path, error);
 }
 
-int file_sync(ar_io_file* file, uint32_t /*flags*/, ar_error* error) {
-  data_of(file).written = 0;
-  const kiv_sys_result result = kiv_co_file_sync(*data_of(file).host_file);
+int local_file_sync(ar_io_file* file, uint32_t /*flags*/, ar_error* error) {
+  local_file_of(file).written = 0;
+  const kiv_sys_result result = kiv_co_file_sync(*local_file_of(file).host_file);
   return ar_io_convert_sys_err(result, "kiv_co_file_sync", file->path, error);
 }
 
-int file_trunc(ar_io_file* file, uint64_t size, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_ftruncate(data_of(file).descriptor(), size);
+int local_file_trunc(ar_io_file* file, uint64_t size, ar_error* error) {
+  const kiv_sys_result result = kiv_co_file_ftruncate(local_file_of(file).descriptor(), size);
   return ar_io_convert_sys_err(result, "kiv_co_file_ftruncate", file->path, error);
 }
 
-int file_punch_holes(ar_io_file* file, std::span<const ar_io_range> ranges, ar_error* error) {
-  const kiv_sys_result result = kiv_co_filejob([ranges, descriptor = data_of(file).descriptor()] {
-    for (const ar_io_range& range : ranges) {
-      const kiv_sys_result punched = kiv_sync_punch_hole(descriptor, range.offset, range.length);
-      if (punched.failed()) return punched;
-    }
-    return KIV_OK;
-  });
+int local_file_punch_holes(ar_io_file* file, std::span<const ar_io_range> ranges, ar_error* error) {
+  const kiv_sys_result result =
+      kiv_co_filejob([ranges, descriptor = local_file_of(file).descriptor()] {
+        for (const ar_io_range& range : ranges) {
+          const kiv_sys_result punched =
+              kiv_sync_punch_hole(descriptor, range.offset, range.length);
+          if (punched.failed()) return punched;
+        }
+        return KIV_OK;
+      });
   return ar_io_convert_sys_err(result, "kiv_sync_punch_hole", file->path, error);
 }
 
-int file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
-  const kiv_sys_result result = kiv_co_file_fstat(data_of(file).descriptor(), *status);
+int local_file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
+  const kiv_sys_result result = kiv_co_file_fstat(local_file_of(file).descriptor(), *status);
   return ar_io_convert_sys_err(result, "kiv_co_file_fstat", file->path, error);
 }
 
-int file_close(ar_io_file* file, ar_error* error) {
-  const std::unique_ptr<local_file> local(&data_of(file));
+int local_file_close(ar_io_file* file, ar_error* error) {
+  const std::unique_ptr<local_file> local(&local_file_of(file));
   kiv_co_join(local->write_back);
   const int descriptor = kiv_co_file_release_fd(std::move(local->host_file));
   return ar_io_convert_sys_err(ar_safe_posix_close(descriptor), "kiv_co_file_close", file->path,
@@ -135,8 +143,8 @@ int lock_exclusively(local_file& file, ar_error* error) {
   return result;
 }
 
-int file_lock(ar_io_file* handle, ar_lock_kind kind, ar_error* error) {
-  local_file& file = data_of(handle);
+int local_file_lock(ar_io_file* handle, ar_lock_kind kind, ar_error* error) {
+  local_file& file = local_file_of(handle);
   switch (kind) {
     case AR_LOCK_NONE:
       if (const int result = set_lock(file, file.reader, kiv_lock_type::unlocked, error))
@@ -160,27 +168,27 @@ int file_lock(ar_io_file* handle, ar_lock_kind kind, ar_error* error) {
 bool is_writable(uint32_t flags) { return (flags & KIV_O_ACCMODE) != KIV_O_RDONLY; }
 
 ar_io_file_ops operations(uint32_t flags, bool on_share) {
-  ar_io_file_ops ops = {.get_file_size = file_get_size,
-                        .pread = file_pread,
-                        .preadv = file_preadv,
-                        .stat = file_stat,
-                        .close = file_close,
-                        .lock = file_lock,
+  ar_io_file_ops ops = {.get_file_size = local_file_get_size,
+                        .pread = local_file_pread,
+                        .preadv = local_file_preadv,
+                        .stat = local_file_stat,
+                        .close = local_file_close,
+                        .lock = local_file_lock,
                         .set_log_tag = [](ar_io_file*, const char*, va_list) {}};
   if (on_share) ops.lock = [](ar_io_file*, ar_lock_kind, ar_error*) { return 0; };
   if (!is_writable(flags)) return ops;
-  ops.pwrite = file_pwrite;
-  ops.pwritev = file_pwritev;
-  ops.sync = file_sync;
-  ops.trunc = file_trunc;
-  ops.punch_holes = file_punch_holes;
+  ops.pwrite = local_file_pwrite;
+  ops.pwritev = local_file_pwritev;
+  ops.sync = local_file_sync;
+  ops.trunc = local_file_trunc;
+  ops.punch_holes = local_file_punch_holes;
   return ops;
 }
 
 // After a failure the engine opens the files of a share again and reads back what it has written.
 // That must come from the server, not from the host's cache.
 int forget_cached_pages(ar_io_file* file, ar_error* error) {
-  const int descriptor = data_of(file).descriptor();
+  const int descriptor = local_file_of(file).descriptor();
   const kiv_sys_result result = kiv_co_filejob([&] { return kiv_sync_drop_cache(descriptor); });
   return ar_io_convert_sys_err(result, "kiv_sync_drop_cache", file->path, error);
 }
@@ -208,7 +216,7 @@ int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_t
   local->private_data = local;
   local->host_file = kiv_co_file_alloc_regular(descriptor);
   if (const int result = on_share ? forget_cached_pages(local, error) : 0) {
-    file_close(local, error);
+    local_file_close(local, error);
     return result;
   }
   *file = local;
@@ -216,8 +224,8 @@ int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_t
 }
 
 kiv_co_file& ar_io_file_local_get_file(ar_io_file* file) {
-  KIV_ASSERT(file->ops.close == file_close);
-  return *data_of(file).host_file;
+  KIV_ASSERT(file->ops.close == local_file_close);
+  return *local_file_of(file).host_file;
 }
 
 void ar_safe_posix_init(const ar_safe_posix_calls& calls) { posix_calls = calls; }

@@ -24,41 +24,43 @@ int request(const ar_io_dir* dir, const murel_subject& subject, ar_error* error,
 
 ar_io_dir* dir_of(const ar_io_file* file) { return static_cast<ar_io_dir*>(file->private_data); }
 
-int file_preadv(ar_io_file* file, std::span<const iovec> pieces, uint64_t offset, ar_error* error) {
+int object_file_preadv(ar_io_file* file, std::span<const iovec> pieces, uint64_t offset,
+                       ar_error* error) {
   return request(dir_of(file), {"ObjectStorage_ReadObject", file->path}, error, murel().ReadObject,
                  file->path.c_str(), pieces.data(), pieces.size(), offset);
 }
 
-int file_pread(ar_io_file* file, void* buffer, uint32_t length, uint64_t offset, ar_error* error) {
+int object_file_pread(ar_io_file* file, void* buffer, uint32_t length, uint64_t offset,
+                      ar_error* error) {
   const iovec piece = {buffer, length};
-  return file_preadv(file, {&piece, 1}, offset, error);
+  return object_file_preadv(file, {&piece, 1}, offset, error);
 }
 
-int file_pwritev(ar_io_file* file, uint8_t /*write_class*/, std::span<const iovec> pieces,
-                 uint64_t offset, ar_error* error) {
+int object_file_pwritev(ar_io_file* file, uint8_t /*write_class*/, std::span<const iovec> pieces,
+                        uint64_t offset, ar_error* error) {
   if (offset != 0) return -KIV_ERR_INVALID_PARAMS;
   return request(dir_of(file), {"ObjectStorage_WriteObject", file->path}, error,
                  murel().WriteObject, file->path.c_str(), pieces.data(), pieces.size());
 }
 
-int file_pwrite(ar_io_file* file, uint8_t write_class, const void* buffer, uint32_t length,
-                uint64_t offset, ar_error* error) {
+int object_file_pwrite(ar_io_file* file, uint8_t write_class, const void* buffer, uint32_t length,
+                       uint64_t offset, ar_error* error) {
   const iovec piece = {const_cast<void*>(buffer), length};
-  return file_pwritev(file, write_class, {&piece, 1}, offset, error);
+  return object_file_pwritev(file, write_class, {&piece, 1}, offset, error);
 }
 
-int file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
+int object_file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
   *status = {};
   return request(dir_of(file), {"ObjectStorage_StatObject", file->path}, error, murel().StatObject,
                  file->path.c_str());
 }
 
-int file_lock(ar_io_file* file, ar_lock_kind kind, ar_error* error) {
+int object_file_lock(ar_io_file* file, ar_lock_kind kind, ar_error* error) {
   const ar_io_dir* dir = dir_of(file);
   return request(dir, {"ObjectStorage_Lock", dir->path}, error, murel().Lock, kind);
 }
 
-int file_close(ar_io_file* file, ar_error* /*error*/) {
+int object_file_close(ar_io_file* file, ar_error* /*error*/) {
   ar_io_dir_put(dir_of(file));
   delete file;
   return 0;
@@ -68,22 +70,22 @@ constexpr auto not_supported = [](auto...) -> int { return -KIV_ERR_NOT_SUPPORTE
 
 constexpr ar_io_file_ops murel_file_ops = {
     .get_file_size = not_supported,
-    .pread = file_pread,
-    .pwrite = file_pwrite,
-    .preadv = file_preadv,
-    .pwritev = file_pwritev,
+    .pread = object_file_pread,
+    .pwrite = object_file_pwrite,
+    .preadv = object_file_preadv,
+    .pwritev = object_file_pwritev,
     // A write has returned only when its object is stored.
     .sync = [](ar_io_file*, uint32_t, ar_error*) { return 0; },
     .trunc = not_supported,
-    .stat = file_stat,
-    .close = file_close,
-    .lock = file_lock,
+    .stat = object_file_stat,
+    .close = object_file_close,
+    .lock = object_file_lock,
     .set_log_tag = [](ar_io_file*, const char*, va_list) {},
 };
 
 // Listings. The names are used where they lie in the library's page.
 
-class listing final : public kiv_dirent {
+class object_listing final : public kiv_dirent {
  public:
   // An empty page need not be the last.
   int next(const ar_io_dir* dir, ar_error* error) {
@@ -121,22 +123,23 @@ class listing final : public kiv_dirent {
   size_t page_number_ = 0;
 };
 
-int dir_find_first(ar_io_dir* dir, uint32_t /*flags*/, kiv_dirent** entry, ar_error* error) {
-  auto started = std::make_unique<listing>();
+int object_dir_find_first(ar_io_dir* dir, uint32_t /*flags*/, kiv_dirent** entry, ar_error* error) {
+  auto started = std::make_unique<object_listing>();
   const int result = started->next(dir, error);
   if (result >= 0) *entry = started.release();
   return result;
 }
 
-int dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
-  return static_cast<listing*>(entry)->next(dir, error);
+int object_dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
+  return static_cast<object_listing*>(entry)->next(dir, error);
 }
 
 // Directories. Each owns a session.
 
-ar_io_dir* create_dir(uint32_t session, const std::string& path);
+ar_io_dir* create_object_dir(uint32_t session, const std::string& path);
 
-int dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened, ar_error* error) {
+int object_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened,
+                        ar_error* error) {
   uint32_t session = 0;
   char* path = nullptr;
   murel().DuplicateSession(session_of(dir), name.c_str(), &session, &path);
@@ -145,12 +148,12 @@ int dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened, ar
                          kiv_strerror(KIV_ERR_NET));
     return -KIV_ERR_NET;
   }
-  *opened = create_dir(session, murel_text(path).get());
+  *opened = create_object_dir(session, murel_text(path).get());
   return 0;
 }
 
-int dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, ar_io_file** file,
-                  ar_error* /*error*/) {
+int object_dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/,
+                         ar_io_file** file, ar_error* /*error*/) {
   *file = new ar_io_file{.process = dir->process,
                          .path = name,
                          .ops = murel_file_ops,
@@ -158,41 +161,41 @@ int dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, a
   return 0;
 }
 
-int dir_rename_file(ar_io_dir* /*dir*/, const std::string& /*old_name*/,
-                    const std::string& /*new_name*/, ar_error* /*error*/) {
+int object_dir_rename_file(ar_io_dir* /*dir*/, const std::string& /*old_name*/,
+                           const std::string& /*new_name*/, ar_error* /*error*/) {
   return -KIV_ERR_NOT_SUPPORTED;
 }
 
-int dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
+int object_dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
   return request(dir, {"ObjectStorage_DeleteObject", dir->path, name.c_str()}, error,
                  murel().DeleteObject, name.c_str());
 }
 
-int dir_unlink_commit(ar_io_dir* dir, ar_error* error) {
+int object_dir_unlink_commit(ar_io_dir* dir, ar_error* error) {
   return request(dir, {"ObjectStorage_CommitDeleteObjects", dir->path}, error,
                  murel().CommitDeleteObjects);
 }
 
-int dir_stat(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, kiv_stat* status,
-             ar_error* error) {
+int object_dir_stat(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, kiv_stat* status,
+                    ar_error* error) {
   *status = {};
   return request(dir, {"ObjectStorage_StatObject", dir->path, name.c_str()}, error,
                  murel().StatObject, name.c_str());
 }
 
-int dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
+int object_dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
   if (name != "/") return -KIV_ERR_NOT_SUPPORTED;
   return request(dir, {"ObjectStorage_CreateContainer", name}, error, murel().CreateContainer);
 }
 
 // A prefix without objects is gone already.
-int dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
+int object_dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
   if (recursive == 0) return 0;
   return request(dir, {"ObjectStorage_DeleteObjectsByPrefix", dir->path, name.c_str()}, error,
                  murel().DeleteObjectsByPrefix, name.c_str());
 }
 
-int dir_close(ar_io_dir* dir) {
+int object_dir_close(ar_io_dir* dir) {
   const std::unique_ptr<uint32_t> session(static_cast<uint32_t*>(dir->private_data));
   murel().CloseSession(*session);
   ar_io_dir_destroy(dir);
@@ -200,21 +203,21 @@ int dir_close(ar_io_dir* dir) {
 }
 
 constexpr ar_io_dir_ops murel_dir_ops = {
-    .find_first = dir_find_first,
-    .find_next = dir_find_next,
+    .find_first = object_dir_find_first,
+    .find_next = object_dir_find_next,
     .find_close = [](ar_io_dir*, kiv_dirent* entry) { delete entry; },
-    .open_dir = dir_open_dir,
-    .open_file = dir_open_file,
-    .rename_file = dir_rename_file,
-    .unlink_file = dir_unlink_file,
-    .unlink_commit = dir_unlink_commit,
-    .stat = dir_stat,
-    .mkdir = dir_mkdir,
-    .rmdir = dir_rmdir,
-    .close = dir_close,
+    .open_dir = object_dir_open_dir,
+    .open_file = object_dir_open_file,
+    .rename_file = object_dir_rename_file,
+    .unlink_file = object_dir_unlink_file,
+    .unlink_commit = object_dir_unlink_commit,
+    .stat = object_dir_stat,
+    .mkdir = object_dir_mkdir,
+    .rmdir = object_dir_rmdir,
+    .close = object_dir_close,
 };
 
-ar_io_dir* create_dir(uint32_t session, const std::string& path) {
+ar_io_dir* create_object_dir(uint32_t session, const std::string& path) {
   ar_io_dir* dir = ar_io_dir_create(path);
   dir->private_data = new uint32_t(session);
   dir->features = AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN;
@@ -238,6 +241,6 @@ int ar_io_open_murel_dir(uint32_t storage_type, void* settings, uint32_t value,
     murel_record_failure(error, "ObjectStorage_CreateSession", location, 0, text.get());
     return -KIV_ERR_INVALID_PARAMS;
   }
-  *dir = create_dir(session, murel_text(path).get());
+  *dir = create_object_dir(session, murel_text(path).get());
   return 0;
 }

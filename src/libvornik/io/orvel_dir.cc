@@ -40,7 +40,7 @@ std::string full_path(const ar_io_dir* dir, const std::string& name) {
   return dir->path == "/" ? '/' + name : dir->path + '/' + name;
 }
 
-int dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error* error) {
+int service_dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error* error) {
   const orvel_call_scope scope(data_of(dir).timeouts, AR_ORVEL_METADATA);
   auto started = std::make_unique<listing>();
   const uint32_t list_flags = flags & KIV_DIRENT_STAT ? kOrvelDirlistWithInfo : 0;
@@ -50,44 +50,45 @@ int dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error*
   return ar_orvel_error(result, dir->path, "orvel_dirlist_start", error);
 }
 
-int dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
+int service_dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
   auto& running = static_cast<listing&>(*entry);
   const int result = running.arrive(orvel_dirlist_next(&running.list));
   return ar_orvel_error(result, dir->path, "orvel_dirlist_next", error);
 }
 
-void dir_find_close(ar_io_dir* /*dir*/, kiv_dirent* entry) { delete entry; }
+void service_dir_find_close(ar_io_dir* /*dir*/, kiv_dirent* entry) { delete entry; }
 
-int dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened, ar_error* error) {
+int service_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened,
+                         ar_error* error) {
   const int result =
       ar_io_open_orvel_dir_cl(data_of(dir).client, full_path(dir, name), opened, error);
   if (result == 0) data_of(*opened).timeouts = data_of(dir).timeouts;
   return result;
 }
 
-int dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t flags, ar_io_file** file,
-                  ar_error* error) {
+int service_dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t flags,
+                          ar_io_file** file, ar_error* error) {
   const dir_data& data = data_of(dir);
   return orvel_open_file(data.client, full_path(dir, name), flags, data.timeouts, file, error);
 }
 
-int dir_rename_file(ar_io_dir* dir, const std::string& old_name, const std::string& new_name,
-                    ar_error* error) {
+int service_dir_rename_file(ar_io_dir* dir, const std::string& old_name,
+                            const std::string& new_name, ar_error* error) {
   const orvel_call_scope scope(data_of(dir).timeouts, AR_ORVEL_METADATA);
   const std::string path = full_path(dir, old_name);
   const int result = orvel_file_rename(data_of(dir).client, path, full_path(dir, new_name));
   return ar_orvel_error(result, path, "orvel_file_rename", error);
 }
 
-int dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
+int service_dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* error) {
   const orvel_call_scope scope(data_of(dir).timeouts, AR_ORVEL_METADATA);
   const std::string path = full_path(dir, name);
   const int result = orvel_file_delete(data_of(dir).client, path);
   return ar_orvel_error(result, path, "orvel_file_delete", error);
 }
 
-int dir_stat(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, kiv_stat* status,
-             ar_error* error) {
+int service_dir_stat(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, kiv_stat* status,
+                     ar_error* error) {
   const orvel_call_scope scope(data_of(dir).timeouts, AR_ORVEL_METADATA);
   const std::string path = full_path(dir, name);
   orvel_file_info info;
@@ -97,15 +98,16 @@ int dir_stat(ar_io_dir* dir, const std::string& name, uint32_t /*flags*/, kiv_st
 }
 
 // On the service a directory is no more than the beginning of its files' names.
-int dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
+int service_dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
   return ar_orvel_error(-KIV_ERR_NOT_SUPPORTED, full_path(dir, name), "mkdir", error);
 }
 
-int dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t /*recursive*/, ar_error* error) {
+int service_dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t /*recursive*/,
+                      ar_error* error) {
   return ar_orvel_error(-KIV_ERR_NOT_SUPPORTED, full_path(dir, name), "rmdir", error);
 }
 
-int dir_close(ar_io_dir* dir) {
+int service_dir_close(ar_io_dir* dir) {
   const std::unique_ptr<dir_data> data(&data_of(dir));
   orvel_client_put(data->client);
   ar_io_dir_destroy(dir);
@@ -113,17 +115,17 @@ int dir_close(ar_io_dir* dir) {
 }
 
 constexpr ar_io_dir_ops orvel_dir_ops = {
-    .find_first = dir_find_first,
-    .find_next = dir_find_next,
-    .find_close = dir_find_close,
-    .open_dir = dir_open_dir,
-    .open_file = dir_open_file,
-    .rename_file = dir_rename_file,
-    .unlink_file = dir_unlink_file,
-    .stat = dir_stat,
-    .mkdir = dir_mkdir,
-    .rmdir = dir_rmdir,
-    .close = dir_close,
+    .find_first = service_dir_find_first,
+    .find_next = service_dir_find_next,
+    .find_close = service_dir_find_close,
+    .open_dir = service_dir_open_dir,
+    .open_file = service_dir_open_file,
+    .rename_file = service_dir_rename_file,
+    .unlink_file = service_dir_unlink_file,
+    .stat = service_dir_stat,
+    .mkdir = service_dir_mkdir,
+    .rmdir = service_dir_rmdir,
+    .close = service_dir_close,
 };
 
 }  // namespace
@@ -137,7 +139,7 @@ int ar_io_open_orvel_dir_cl(orvel_client* client, const std::string& path, ar_io
   return 0;
 }
 
-bool ar_io_is_orvel_dir(const ar_io_dir* dir) { return dir->ops.close == dir_close; }
+bool ar_io_is_orvel_dir(const ar_io_dir* dir) { return dir->ops.close == service_dir_close; }
 
 orvel_client* ar_io_orvel_get_dir_client(ar_io_dir* dir) { return data_of(dir).client; }
 

@@ -20,10 +20,10 @@ struct file_data : poisoned_when_freed {
   ar_io_orvel_timeouts timeouts;
 };
 
-int file_close(ar_io_file* handle, ar_error* error);
+int service_file_close(ar_io_file* handle, ar_error* error);
 
 file_data& data_of(ar_io_file* handle) {
-  KIV_ASSERT(handle->ops.close == file_close);
+  KIV_ASSERT(handle->ops.close == service_file_close);
   return *static_cast<file_data*>(handle->private_data);
 }
 
@@ -36,21 +36,21 @@ int call(ar_io_file* handle, ar_io_orvel_operation operation, Function function,
   return function(data.file, arguments...);
 }
 
-int file_get_size(ar_io_file* handle, uint64_t* size, ar_error* error) {
+int service_file_get_size(ar_io_file* handle, uint64_t* size, ar_error* error) {
   const int result = orvel_file_get_size(data_of(handle).file, size);
   return ar_orvel_error(result, handle->path, "orvel_file_get_size", error);
 }
 
-int file_pread(ar_io_file* handle, void* buffer, uint32_t length, uint64_t offset,
-               ar_error* error) {
+int service_file_pread(ar_io_file* handle, void* buffer, uint32_t length, uint64_t offset,
+                       ar_error* error) {
   const int result = length > INT_MAX ? -KIV_ERR_INVALID_PARAMS
                                       : call(handle, AR_ORVEL_READ, orvel_file_pread, offset,
                                              static_cast<int>(length), buffer);
   return ar_orvel_error(result, handle->path, "orvel_file_pread", error);
 }
 
-int file_pwritev(ar_io_file* handle, uint8_t /*write_class*/, std::span<const iovec> pieces,
-                 uint64_t offset, ar_error* error) {
+int service_file_pwritev(ar_io_file* handle, uint8_t /*write_class*/, std::span<const iovec> pieces,
+                         uint64_t offset, ar_error* error) {
   const int result = offset != orvel_file_get_append_offset(data_of(handle).file)
                          ? -KIV_ERR_INVALID_PARAMS
                          : call(handle, AR_ORVEL_WRITE, orvel_file_append, pieces.data(),
@@ -58,19 +58,19 @@ int file_pwritev(ar_io_file* handle, uint8_t /*write_class*/, std::span<const io
   return ar_orvel_error(result, handle->path, "orvel_file_append", error);
 }
 
-int file_pwrite(ar_io_file* handle, uint8_t write_class, const void* buffer, uint32_t length,
-                uint64_t offset, ar_error* error) {
+int service_file_pwrite(ar_io_file* handle, uint8_t write_class, const void* buffer,
+                        uint32_t length, uint64_t offset, ar_error* error) {
   const iovec piece{const_cast<void*>(buffer), length};
-  return file_pwritev(handle, write_class, {&piece, 1}, offset, error);
+  return service_file_pwritev(handle, write_class, {&piece, 1}, offset, error);
 }
 
-int file_sync(ar_io_file* handle, uint32_t flags, ar_error* error) {
+int service_file_sync(ar_io_file* handle, uint32_t flags, ar_error* error) {
   const uint32_t sync_flags = flags & AR_IO_SYNC_SNAPSHOT ? kOrvelSyncSnapshot : 0;
   const int result = call(handle, AR_ORVEL_WRITE, orvel_file_sync, sync_flags);
   return ar_orvel_error(result, handle->path, "orvel_file_sync", error);
 }
 
-int file_trunc(ar_io_file* handle, uint64_t size, ar_error* error) {
+int service_file_trunc(ar_io_file* handle, uint64_t size, ar_error* error) {
   if (size != 0) {
     kiv_log(KIV_LOG_ERROR, "ar_io_file_orvel is append-only, can only truncate() it to zero size");
     return -KIV_ERR_NOT_SUPPORTED;
@@ -79,7 +79,8 @@ int file_trunc(ar_io_file* handle, uint64_t size, ar_error* error) {
   return ar_orvel_error(result, handle->path, "orvel_file_trunc", error);
 }
 
-int file_punch_holes(ar_io_file* handle, std::span<const ar_io_range> ranges, ar_error* error) {
+int service_file_punch_holes(ar_io_file* handle, std::span<const ar_io_range> ranges,
+                             ar_error* error) {
   std::vector<orvel_punch_range> holes;
   for (const ar_io_range& range : ranges) holes.push_back({range.offset, range.length});
   const int result = call(handle, AR_ORVEL_WRITE, orvel_file_punch_holes,
@@ -87,14 +88,14 @@ int file_punch_holes(ar_io_file* handle, std::span<const ar_io_range> ranges, ar
   return ar_orvel_error(result, handle->path, "orvel_file_punch_holes", error);
 }
 
-int file_stat(ar_io_file* handle, kiv_stat* status, ar_error* /*error*/) {
+int service_file_stat(ar_io_file* handle, kiv_stat* status, ar_error* /*error*/) {
   orvel_file_info info;
   const int result = call(handle, AR_ORVEL_METADATA, orvel_file_get_info, &info);
   if (result >= 0) *status = orvel_info_to_stat(info);
   return result;
 }
 
-int file_close(ar_io_file* handle, ar_error* /*error*/) {
+int service_file_close(ar_io_file* handle, ar_error* /*error*/) {
   const std::unique_ptr<file_handle> owned(static_cast<file_handle*>(handle));
   const std::unique_ptr<file_data> data(&data_of(handle));
   const int result = call(handle, AR_ORVEL_CLOSE, orvel_file_close);
@@ -102,30 +103,30 @@ int file_close(ar_io_file* handle, ar_error* /*error*/) {
   return result;
 }
 
-int file_lock(ar_io_file* handle, ar_lock_kind kind, ar_error* /*error*/) {
+int service_file_lock(ar_io_file* handle, ar_lock_kind kind, ar_error* /*error*/) {
   // The service's lock lasts as long as the file is open; it cannot be dropped.
   if (kind < AR_LOCK_READ || kind > AR_LOCK_EXCLUSIVE) return -KIV_ERR_INVALID_PARAMS;
   constexpr int kLevels[] = {kOrvelLockRead, kOrvelLockWrite, kOrvelLockExclusive};
   return call(handle, AR_ORVEL_OPEN, orvel_file_change_lock_level, kLevels[kind]);
 }
 
-[[gnu::format(printf, 2, 0)]] void file_set_log_tag(ar_io_file* handle, const char* format,
-                                                    va_list arguments) {
+[[gnu::format(printf, 2, 0)]] void service_file_set_log_tag(ar_io_file* handle, const char* format,
+                                                            va_list arguments) {
   orvel_file_set_log_tag(data_of(handle).file, format, arguments);
 }
 
 constexpr ar_io_file_ops orvel_file_ops = {
-    .get_file_size = file_get_size,
-    .pread = file_pread,
-    .pwrite = file_pwrite,
-    .pwritev = file_pwritev,
-    .sync = file_sync,
-    .trunc = file_trunc,
-    .punch_holes = file_punch_holes,
-    .stat = file_stat,
-    .close = file_close,
-    .lock = file_lock,
-    .set_log_tag = file_set_log_tag,
+    .get_file_size = service_file_get_size,
+    .pread = service_file_pread,
+    .pwrite = service_file_pwrite,
+    .pwritev = service_file_pwritev,
+    .sync = service_file_sync,
+    .trunc = service_file_trunc,
+    .punch_holes = service_file_punch_holes,
+    .stat = service_file_stat,
+    .close = service_file_close,
+    .lock = service_file_lock,
+    .set_log_tag = service_file_set_log_tag,
 };
 
 // The two sets of flags use the same bits, with "create" and "truncate" the other way round.

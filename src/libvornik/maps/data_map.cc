@@ -15,11 +15,11 @@ constexpr int SLICE_AT = 19;
 constexpr int SEQ_AT = 23;
 constexpr int POSITION_AT = 8;
 
-constexpr uint32_t DEFAULT_MAX_EXT_LEN = 1 << 20;
+constexpr uint32_t DEFAULT_MAX_DATA_LEN = 1 << 20;
 constexpr uint32_t MAX_EXT_LEN_LIMIT = 0xFFFFFF;
 constexpr size_t HIDDEN_BATCH = 10000;
 
-bool check_entry(lsm_kv key, lsm_kv /*value*/, uint32_t max_ext_len) {
+bool check_data_entry(lsm_kv key, lsm_kv /*value*/, uint32_t max_ext_len) {
   if (key.deleted) return true;  // Only compared, and there the length does not count.
   const dmap_ext ext = lsm_key2dmap_ext(key);
   return ext.length <= max_ext_len && ext.end() > ext.offset;
@@ -211,13 +211,13 @@ int lsm_dmap_key_cmp_fn(lsm_kv a, lsm_kv b) {
 
 void lsm_dmap_init(lsm* map, ar_io* io, lsm_params params) {
   KIV_ASSERT(params.max_ext_len <= MAX_EXT_LEN_LIMIT);
-  if (params.max_ext_len == 0) params.max_ext_len = DEFAULT_MAX_EXT_LEN;
+  if (params.max_ext_len == 0) params.max_ext_len = DEFAULT_MAX_DATA_LEN;
   params.max_ext_len_limit = MAX_EXT_LEN_LIMIT;
   params.key_len = sizeof(dmap_key);
   params.val_len = sizeof(dmap_value);
   params.cmp = lsm_dmap_key_cmp_fn;
   params.head_decides = true;
-  params.check = check_entry;
+  params.check = check_data_entry;
   lsm_init(*map, io, params);
 }
 

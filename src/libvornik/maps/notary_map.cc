@@ -17,7 +17,7 @@ constexpr uint8_t MAX_DEGREE = 5;
 
 using node_key = std::array<uint8_t, 8>;
 
-node_key key_of(uint64_t id) {
+node_key node_key_of(uint64_t id) {
   KIV_ASSERT(id != 0);
   node_key key;
   store_be64(key.data(), id);
@@ -25,7 +25,7 @@ node_key key_of(uint64_t id) {
 }
 
 // The values are checked when they are read: their size depends on the map's degree.
-bool check_entry(lsm_kv key, lsm_kv /*value*/, uint32_t /*max_ext_len*/) {
+bool check_notary_entry(lsm_kv key, lsm_kv /*value*/, uint32_t /*max_ext_len*/) {
   return key.len == sizeof(node_key);
 }
 
@@ -43,7 +43,7 @@ int report_write(lsm_notary_map& map, int result) {
 int refuse_after_failure(lsm_notary_map& map) { return report_write(map, map.error); }
 
 int node_del(lsm_notary_map& map, uint64_t id) {
-  return report_write(map, lsm_del(map, lsm_kv(key_of(id))));
+  return report_write(map, lsm_del(map, lsm_kv(node_key_of(id))));
 }
 
 bool is_last_slot(const lsm_notary_map& map, uint64_t id) {
@@ -255,7 +255,7 @@ int lsm_notary_node_parse(const lsm_notary_map* map, lsm_kv value, lsm_notary_no
 int lsm_notary_node_read(lsm_notary_map* map, uint64_t id, lsm_notary_node& node) {
   if (id == 0) return 0;
   lsm_iter iter(*map);
-  const int found = lsm_lookup_eq(iter, lsm_kv(key_of(id)));
+  const int found = lsm_lookup_eq(iter, lsm_kv(node_key_of(id)));
   return found > 0 ? lsm_notary_node_parse(map, iter.value, node) : found;
 }
 
@@ -263,7 +263,8 @@ int lsm_notary_node_add(lsm_notary_map* map, uint64_t id, const lsm_notary_node&
   lsm_log(*map, KIV_LOG_TRACE,
           "lsm_notary_node_add: id=0x%016" PRIx64 ", parent=0x%016" PRIx64 ", refs=%u", id,
           node.parent, node.refs);
-  return report_write(*map, lsm_add(*map, lsm_kv(key_of(id)), lsm_kv(notary_node_encode(node))));
+  return report_write(*map,
+                      lsm_add(*map, lsm_kv(node_key_of(id)), lsm_kv(notary_node_encode(node))));
 }
 
 int lsm_notary_too_deep(const lsm_notary_map* map) {
@@ -274,7 +275,7 @@ std::unique_ptr<lsm_notary_map> lsm_notary_map_create(ar_io* io, lsm_params para
                                                       std::function<void(int)> on_write_error) {
   params.key_len = params.val_len = 0;
   params.cmp = nullptr;
-  params.check = check_entry;
+  params.check = check_notary_entry;
   auto map = std::make_unique<lsm_notary_map>(io, params);
   map->on_write_error = std::move(on_write_error);
   return map;

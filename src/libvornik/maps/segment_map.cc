@@ -12,30 +12,30 @@ namespace {
 
 constexpr int FIRST_PAGE_AT = 1;
 constexpr int FIRST_PAGE_SIZE = 7;
-constexpr int REFS_AT = 8;
+constexpr int SEGMENT_REFS_AT = 8;
 constexpr int CACHE_LEVEL_SHIFT = 30;
-constexpr int HASH_AT = 12;
+constexpr int SEGMENT_HASH_AT = 12;
 
 using segment_key = std::array<uint8_t, 8>;
 
-segment_key key_of(uint64_t segment_id) {
+segment_key segment_key_of(uint64_t segment_id) {
   KIV_ASSERT(segment_id != 0);
   segment_key key;
   store_be64(key.data(), segment_id);
   return key;
 }
 
-bool check_entry(lsm_kv key, lsm_kv /*value*/, uint32_t /*max_ext_len*/) {
+bool check_segment_entry(lsm_kv key, lsm_kv /*value*/, uint32_t /*max_ext_len*/) {
   return lsm_key2segment_id(key) != 0;
 }
 
 segment_info ondisk2segment_info(const uint8_t* bytes) {
-  const uint32_t word = load_be32(bytes + REFS_AT);
+  const uint32_t word = load_be32(bytes + SEGMENT_REFS_AT);
   segment_info info{.first_page = load_be(bytes + FIRST_PAGE_AT, FIRST_PAGE_SIZE),
                     .refs = word & SEGMENT_MAX_REFS,
                     .pages = bytes[0],
                     .cache_level = static_cast<uint8_t>(word >> CACHE_LEVEL_SHIFT)};
-  std::copy_n(bytes + HASH_AT, info.hash.size(), info.hash.begin());
+  std::copy_n(bytes + SEGMENT_HASH_AT, info.hash.size(), info.hash.begin());
   return info;
 }
 
@@ -47,8 +47,8 @@ segment_value segment_info2ondisk(const segment_info& info) {
   segment_value value;
   value[0] = info.pages;
   store_be(&value[FIRST_PAGE_AT], FIRST_PAGE_SIZE, info.first_page);
-  store_be32(&value[REFS_AT], info.refs | uint32_t{info.cache_level} << CACHE_LEVEL_SHIFT);
-  std::copy(info.hash.begin(), info.hash.end(), &value[HASH_AT]);
+  store_be32(&value[SEGMENT_REFS_AT], info.refs | uint32_t{info.cache_level} << CACHE_LEVEL_SHIFT);
+  std::copy(info.hash.begin(), info.hash.end(), &value[SEGMENT_HASH_AT]);
   return value;
 }
 
@@ -71,22 +71,22 @@ std::unique_ptr<lsm> lsm_segment_map_create(ar_io* io, lsm_params params) {
   params.key_len = sizeof(segment_key);
   params.val_len = sizeof(segment_value);
   params.cmp = lsm_segment_cmp_fn;
-  params.check = check_entry;
+  params.check = check_segment_entry;
   return lsm_create(io, params);
 }
 
 int lsm_segment_add(lsm* map, uint64_t segment_id, const segment_info& info) {
-  return lsm_add(*map, lsm_kv(key_of(segment_id)), lsm_kv(segment_info2ondisk(info)));
+  return lsm_add(*map, lsm_kv(segment_key_of(segment_id)), lsm_kv(segment_info2ondisk(info)));
 }
 
 int lsm_segment_del(lsm* map, uint64_t segment_id) {
-  return lsm_del(*map, lsm_kv(key_of(segment_id)));
+  return lsm_del(*map, lsm_kv(segment_key_of(segment_id)));
 }
 
 int lsm_segment_find(lsm* map, uint64_t segment_id, segment_info* info) {
   if (segment_id == 0) return 0;
   lsm_iter iter(*map);
-  const int found = lsm_lookup_eq(iter, lsm_kv(key_of(segment_id)));
+  const int found = lsm_lookup_eq(iter, lsm_kv(segment_key_of(segment_id)));
   if (found > 0) *info = lsm_val2segment_info(iter.value);
   return found;
 }

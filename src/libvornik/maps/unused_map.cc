@@ -13,21 +13,21 @@
 
 namespace {
 
-constexpr int SEQ_AT = 8;
-constexpr int LENGTH_AT = 16;
+constexpr int COMMIT_SEQ_AT = 8;
+constexpr int RANGE_LENGTH_AT = 16;
 constexpr uint32_t DEALLOCATED = 0x80000000;  // Shares its word with the length.
 constexpr uint32_t MAX_LENGTH = DEALLOCATED - 1;
-constexpr uint32_t DEFAULT_MAX_EXT_LEN = 0x3FFFFFFF;
+constexpr uint32_t DEFAULT_MAX_RANGE_LEN = 0x3FFFFFFF;
 
 // A header's record is a key and a byte for `deleted`.
 constexpr size_t DELETED_AT = sizeof(umap_key);
 constexpr size_t RECORD_SIZE = DELETED_AT + 1;
 
 umap_ext ondisk2umap_ext(const uint8_t* key, bool deleted) {
-  const uint32_t word = load_be32(key + LENGTH_AT);
+  const uint32_t word = load_be32(key + RANGE_LENGTH_AT);
   return {.offset = load_be64(key),
           .length = word & MAX_LENGTH,
-          .commit_seq = load_be64(key + SEQ_AT),
+          .commit_seq = load_be64(key + COMMIT_SEQ_AT),
           .deleted = deleted,
           .deallocated = (word & DEALLOCATED) != 0};
 }
@@ -43,7 +43,7 @@ bool is_sound_range(const umap_ext& ext, uint32_t max_ext_len) {
   return ext.length != 0 && ext.length <= max_ext_len && is_addressable(ext);
 }
 
-bool check_entry(lsm_kv key, lsm_kv /*value*/, uint32_t max_ext_len) {
+bool check_unused_entry(lsm_kv key, lsm_kv /*value*/, uint32_t max_ext_len) {
   return is_sound_range(lsm_key2umap_ext(key), max_ext_len);
 }
 
@@ -113,8 +113,8 @@ umap_key umap_ext2ondisk(const umap_ext& ext) {
   KIV_ASSERT(ext.length <= MAX_LENGTH);
   umap_key key;
   store_be64(&key[0], ext.offset);
-  store_be64(&key[SEQ_AT], ext.commit_seq);
-  store_be32(&key[LENGTH_AT], ext.length | (ext.deallocated ? DEALLOCATED : 0));
+  store_be64(&key[COMMIT_SEQ_AT], ext.commit_seq);
+  store_be32(&key[RANGE_LENGTH_AT], ext.length | (ext.deallocated ? DEALLOCATED : 0));
   return key;
 }
 
@@ -126,7 +126,7 @@ umap_ext lsm_key2umap_ext(lsm_kv key) {
 int lsm_umap_key_cmp_fn(lsm_kv a, lsm_kv b) {
   if (a.len == 0 || b.len == 0) return compare_numbers(a.len, b.len);
   const auto end_of = [](lsm_kv key) {
-    return load_be64(key.data) + (load_be32(key.data + LENGTH_AT) & MAX_LENGTH);
+    return load_be64(key.data) + (load_be32(key.data + RANGE_LENGTH_AT) & MAX_LENGTH);
   };
   if (load_be64(a.data) >= end_of(b)) return 1;
   return end_of(a) > load_be64(b.data) ? 0 : -1;
@@ -136,12 +136,12 @@ lsm_umap::~lsm_umap() { lsm_fini(*this); }
 
 void lsm_umap_init(lsm_umap* map, ar_io* io, lsm_params params) {
   KIV_ASSERT(params.max_ext_len <= MAX_LENGTH);
-  if (params.max_ext_len == 0) params.max_ext_len = DEFAULT_MAX_EXT_LEN;
+  if (params.max_ext_len == 0) params.max_ext_len = DEFAULT_MAX_RANGE_LEN;
   params.max_ext_len_limit = MAX_LENGTH;
   params.key_len = sizeof(umap_key);
   params.val_len = 0;
   params.cmp = lsm_umap_key_cmp_fn;
-  params.check = check_entry;
+  params.check = check_unused_entry;
   params.merge_fn = lsm_umap_merge;
   lsm_init(*map, io, params);
   lsm_set_merge_thresholds(*map, 0x40000, 8);
@@ -230,8 +230,8 @@ int lsm_umap_hdr_dump(std::span<const uint8_t> bytes) {
   for (; bytes.size() >= RECORD_SIZE; bytes = bytes.subspan(RECORD_SIZE), separator = ", ") {
     std::printf(R"(%s{"offset": %)" PRIu64 R"(, "length": %u, "commit_seq": %)" PRIu64
                 R"(, "deleted": %u})",
-                separator, load_be64(&bytes[0]), load_be32(&bytes[LENGTH_AT]),
-                load_be64(&bytes[SEQ_AT]), bytes[DELETED_AT]);
+                separator, load_be64(&bytes[0]), load_be32(&bytes[RANGE_LENGTH_AT]),
+                load_be64(&bytes[COMMIT_SEQ_AT]), bytes[DELETED_AT]);
   }
   if (!bytes.empty()) {
     std::printf(R"(%s{"error": "not enough data left: %zu available, %zu needed"})", separator,

@@ -23,7 +23,7 @@ struct stored_record {
   lsm_filter_record record;
 };
 
-stored_record read_front(const uint8_t* bytes) {
+stored_record read_record_front(const uint8_t* bytes) {
   return {.index = bytes[0],
           .nr_exts = load_be32(bytes + 26),
           .record = {.size = load_be64(bytes + 2),
@@ -39,7 +39,7 @@ std::string too_short(size_t has, size_t needed) {
 // Takes the next record off `bytes`, unless its level is none. Gives what is missing, or nothing.
 std::string take_record(std::span<const uint8_t>& bytes, stored_record& stored) {
   if (bytes.size() < kRecordSize) return too_short(bytes.size(), kRecordSize);
-  stored = read_front(bytes.data());
+  stored = read_record_front(bytes.data());
   if (stored.index >= LSM_DISK_LEVELS) return {};
   bytes = bytes.subspan(kRecordSize);
   const size_t needed = kExtentSize * stored.nr_exts;
@@ -158,7 +158,7 @@ int lsm_golomb_sb_print(std::span<const uint8_t> bytes) {
 }
 
 int lsm_golomb_print(const char* prefix, uint64_t offset, const uint8_t* bytes) {
-  const auto [index, nr_exts, record] = read_front(bytes);
+  const auto [index, nr_exts, record] = read_record_front(bytes);
   if (index >= LSM_DISK_LEVELS) return AR_ERR_CORRUPTED;
   std::printf("%s\"golomb\": {\"offset\": %" PRIu64
               ", \"lvl\": %d, \"hash_shift\": %u, "

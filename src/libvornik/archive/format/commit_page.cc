@@ -18,7 +18,7 @@ constexpr std::size_t kVolumesOffset = 112;
 constexpr std::size_t kVolumeSize = 12;
 static_assert(AR_CI_MAX_VOLUMES == (kEndMarkOffset - kVolumesOffset) / kVolumeSize);
 
-void layout(auto& ci, auto field) {
+void commit_layout(auto& ci, auto field) {
   field(4, ci.version);
   field(8, ci.flags);
   field(12, ci.hdr_length);
@@ -57,7 +57,7 @@ std::vector<uint8_t> ar_ci_to_disk(const ar_ci& ci) {
   std::copy(kMark.begin(), kMark.end(), payload.begin());
   std::copy(kMark.begin(), kMark.end(), payload.begin() + kEndMarkOffset);
   store_be16(&payload[kVolumeCountOffset], ci.volumes.size());
-  layout(ci, ar_field_writer{payload.data()});
+  commit_layout(ci, ar_field_writer{payload.data()});
   return payload;
 }
 
@@ -67,7 +67,7 @@ std::optional<ar_ci> ar_ci_from_disk(std::span<const uint8_t> payload) {
   if (volume_count > AR_CI_MAX_VOLUMES) return std::nullopt;
   ar_ci ci;
   ci.volumes.resize(volume_count);
-  layout(ci, ar_field_reader{payload.data()});
+  commit_layout(ci, ar_field_reader{payload.data()});
   return ci;
 }
 

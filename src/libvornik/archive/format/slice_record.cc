@@ -11,7 +11,7 @@ constexpr uint8_t kUnfinished = 0x80;
 constexpr uint8_t kDeleted = 0x40;
 
 template <class Slice, class Field>
-void layout(Slice& slice, Field field) {
+void slice_layout(Slice& slice, Field field) {
   field(0, slice.uuid);
   field(16, slice.user_size);
   field(24, slice.compr_size);
@@ -32,12 +32,12 @@ void layout(Slice& slice, Field field) {
 
 void ar_slice_to_disk(const ar_slice& slice, std::span<uint8_t, AR_SLICE_DISK_SIZE> bytes) {
   std::fill(bytes.begin(), bytes.end(), 0);
-  layout(slice, ar_field_writer{bytes.data()});
+  slice_layout(slice, ar_field_writer{bytes.data()});
   bytes[kFlagsAt] = (slice.unfinished ? kUnfinished : 0) | (slice.deleted ? kDeleted : 0);
 }
 
 void ar_slice_from_disk(std::span<const uint8_t, AR_SLICE_DISK_SIZE> bytes, ar_slice* slice) {
-  layout(*slice, ar_field_reader{bytes.data()});
+  slice_layout(*slice, ar_field_reader{bytes.data()});
   slice->unfinished = (bytes[kFlagsAt] & kUnfinished) != 0;
   slice->deleted = (bytes[kFlagsAt] & kDeleted) != 0;
 }

@@ -16,7 +16,6 @@ constexpr int kReferenceYear = 1902;
 constexpr int kTmYearBase = 1900;
 
 constexpr int64_t kMillisecondsPerSecond = 1'000;
-constexpr int64_t kNanosecondsPerMillisecond = 1'000'000;
 constexpr int64_t kNanosecondsPerSecond = 1'000'000'000;
 
 struct Carried {

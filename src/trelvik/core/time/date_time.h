@@ -6,6 +6,8 @@
 
 namespace Common {
 
+inline constexpr int64_t kNanosecondsPerMillisecond = 1'000'000;
+
 enum class DateTimeKind : uint32_t { Local = 1, Utc = 2 };
 
 inline namespace DateTime__V2 {

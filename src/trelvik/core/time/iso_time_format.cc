@@ -14,7 +14,6 @@ constexpr size_t kBasicDateLength = 8;      // 20240501
 constexpr size_t kExtendedDateLength = 10;  // 2024-05-01
 constexpr int kFirstTwoDigitYearOfLastCentury = 69;
 constexpr int kMaxOffsetHours = 14;
-constexpr int64_t kNanosecondsPerMillisecond = 1'000'000;
 
 String ZoneDesignator(const DateTime& value) {
   const int minutes = value.GetUtcOffset() / 60;
