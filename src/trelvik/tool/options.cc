@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "trelvik/core/command_line/parser.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/network/rest/service_addresses.h"
 
@@ -31,8 +32,26 @@ bool RemovePrefix(std::string_view& text, std::string_view prefix) {
   return true;
 }
 
+bool NamesProtocol(std::string_view entry) {
+  const std::string label = Common::ToLowerAscii(entry.substr(0, entry.find('=') + 1));
+  return label == "http=" || label == "https=" || label == "ftp=" || label == "socks=";
+}
+
+// Whether a ';' stands between a ':' and an '@' whose entry does not begin with a protocol, as in
+// "me:Sec;ret@proxy". Read as a list, the password's pieces would be logged as user, host or port.
+bool MayCutPassword(std::string_view list) {
+  for (size_t cut = list.find(';', list.find(':')); cut != kNowhere;) {
+    const size_t start = cut + 1;
+    cut = list.find(';', start);
+    const std::string_view entry = list.substr(start, cut - start);
+    if (entry.find('@') != kNowhere && !NamesProtocol(entry)) return true;
+  }
+  return false;
+}
+
 // The entry for https, else the last one for http, else the last one without a '='.
 std::string_view ChooseProxyEntry(std::string_view list) {
+  if (MayCutPassword(list)) return {};
   std::string_view plain;
   std::string_view http;
   for (size_t start = 0; start <= list.size();) {

@@ -29,7 +29,8 @@ Options ParseOptions(int argc, const char* const* argv);
 void PrintHelp();
 
 // Reads "[protocol://][user:password@]proxyhost[:port]", or a list of such entries like
-// "http=a:81;https=b:82", into `settings`. What the text does not name stays as it was.
+// "http=a:81;https=b:82", into `settings`. What the text does not name stays as it was. A text
+// whose ';' may be part of a password names nothing.
 void GetProxySettings(Common::StringView text, Network::HttpProxySettings& settings);
 
 }  // namespace Tool

@@ -33,6 +33,9 @@ TEST(ProxyText, GivesHostPortUserAndPassword) {
       {"http=a:81;ftp=c:21;d:83", "a", 81},
       {"a:81;http=", "a", 81},
       {"http=u:p=@a", "a", 80, "u", "p="},
+      {"http=u:p@a:81;https=v:q@b:82", "b", 82, "v", "q"},
+      {"u:p@a:81;FTP=v:q@c;socks=w:r@d", "a", 81, "u", "p"},
+      {"a;u:p@b", "b", 80, "u", "p"},
       // No proxy.
       {"", ""},
       {"http://", ""},
@@ -40,6 +43,12 @@ TEST(ProxyText, GivesHostPortUserAndPassword) {
       {"a:81;", ""},
       {"HTTP=a:81", ""},
       {"a:81;https=", ""},
+      // Nor where a piece of the password would become the user, the port or the host.
+      {"u:p;q@h", ""},
+      {"u:p=;q;r:s@h", ""},
+      {"u:12;q=r@h", ""},
+      {"https=u:12;q@h", ""},
+      {"http=u:p@q;r@h", ""},
   };
   for (const auto& expected : cases) {
     SCOPED_TRACE(expected.text);
