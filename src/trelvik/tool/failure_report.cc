@@ -5,6 +5,7 @@
 
 #include "trelvik/core/command_line/parser.h"
 #include "trelvik/core/error_message.h"
+#include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -85,6 +86,21 @@ void PointToKnowledgeBase() {
       Sorn::kKnowledgeBaseArticle));
 }
 
+std::string ShownText(const Common::Error& error, std::string_view kept_controls) {
+  return Common::ReplaceControlCharacters(Common::ConvertToUtf8(error.Head()->GetText()),
+                                          kept_controls);
+}
+
+// Fields, causes and frames push what could not be reached, and why, off a screen of 24 lines.
+void RepeatWhatFailed(const Common::Error& chain) {
+  const Common::Error error =
+      chain.Code() == kServersUnreachable ? chain : chain.Find(Http::kTransferFailed);
+  if (!error) return;
+  std::string text = ShownText(error, "\n");
+  if (const Common::Error cause = error.Cause()) text += '\n' + ShownText(cause, "");
+  Log(LOG_TAG, Logging::kError, "%s", text.c_str());
+}
+
 }  // namespace
 
 ExitStatus ReportParseFailure(const Common::Error& error) {
@@ -103,6 +119,8 @@ ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxy
   PointToKnowledgeBase();
   const Verdict verdict = Judge(error, proxy);
   PrintTroubleShoot(verdict.hint);
+  // The hint for a failed transfer says it all.
+  if (error.Code() != Http::kTransferFailed || verdict.hint.empty()) RepeatWhatFailed(error);
   return verdict.status;
 }
 
