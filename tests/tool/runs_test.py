@@ -33,6 +33,7 @@ class Run:
     status: int
     says: list  # lines of the console, in their order; "…" stands for any text
     never: list = ()
+    leaves: list = ()  # texts that are still to be seen at the end, on a screen of 80 by 24
     login: tuple = PASSWORD
     scenario: dict = None
     bundle: bool = True  # the program's own authorities know the service
@@ -76,10 +77,18 @@ class Table:
             self.assertEqual(outcome.status, run.status, outcome.console)
             self.assert_says(pc, outcome.console, run.says)
             self.assert_never_says(pc, outcome.console, run.never)
+            for text in run.leaves:
+                self.assertIn(text.format(**pc.names), last_screen(outcome.console))
             seen = {name: pc.service.counter(name) for name in run.counters}
             self.assertEqual(seen, run.counters)
             self.assertCountEqual(pc.service.files(), run.files)
             self.assertTrue(run.verify(pc), outcome.console)
+
+
+def last_screen(console):
+    """Without line ends. The shell's prompt takes the last row."""
+    rows = [line[at : at + 80] for line in console.splitlines() for at in range(0, len(line), 80)]
+    return "".join(rows[-23:])
 
 
 def in_both_versions(*runs):
@@ -123,7 +132,7 @@ def resetting_after_first_notice(machine):
 
 
 def waiting(cause):
-    return f"…Still waiting for storage server {{storage}}:{{storage_port}}…{cause}… Ctrl-C ends it."
+    return f"Still waiting for storage server {{storage}}:{{storage_port}}…{cause}… Ctrl-C ends it."
 
 
 def typing(text, login=PASSWORD):
@@ -164,6 +173,8 @@ TINYPROXY = {"proxy": PROXY["proxy"] | {"tinyproxy": True}}
 NOT_PERMITTED = "0x00988070"
 LOCKED = "0x00980410"
 QUOTA_EXCEEDED = "0x0098005D"
+TRY_AGAIN = "0x00980074"
+UNAVAILABLE_IN_V2 = -40
 
 
 # fmt: off
@@ -194,6 +205,10 @@ class CommandLine(Table, ToolTest):
             [PROXY_IGNORED, HOSTS_ONLY], scenario=PROXY),
         Run("nor one with a ';' at its end", "'-x={proxy_url};' -c=none", 0,
             [PROXY_IGNORED, HOSTS_ONLY], scenario=PROXY, counters={"proxy.connections": 0}),
+        Run("nor one whose password holds a ';'", "'-x=gate:p0rt;cullis@{proxy}:{proxy_port}'", 0,
+            [PROXY_IGNORED + "The password cannot hold a ';'."], never=["…cullis…"],
+            scenario={"proxy": {"user": "gate", "password": "p0rt;cullis"}},
+            verify=lambda machine: "cullis" not in machine.log("cvt_curl.log")),
         Run("the way to write it works", "-x=http=gate:a=b@{proxy}:{proxy_port} -c=none", 0,
             [HOSTS_ONLY], never=[PROXY_IGNORED],
             scenario={"proxy": {"user": "gate", "password": "a=b"}}),
@@ -238,6 +253,7 @@ class Login(Table, ToolTest):
             own_network=True),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
             ["| …407: check the proxy's user and password.", "| Caused by error …407"],
+            leaves=["{rest}:443 through proxy {proxy}:{proxy_port}", "user and password"],
             never=[CHECK_THE_CLOCK], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,
             [CHECK_THE_CLOCK, "| Caused by error 0x226003c: …certificate…"],
@@ -298,6 +314,7 @@ class Servers(Table, ToolTest):
              "{storage_port}.",
              "Error 0x64000c: …reach {storage}:{storage_port} through proxy {proxy}:{proxy_port}.",
              "| The proxy refused the tunnel with status 403: …"],
+            leaves=["reach {storage}:{storage_port} through proxy {proxy}:{proxy_port}", "403"],
             scenario=faults({"server": "proxy", "request": "gateway", "status": 403})),
         Run("only the storage answers", "-x={proxy_url}", 4,
             ["\t{storage} OK", "\t{registration} FAILED", "\t{rest} FAILED", UNREACHABLE],
@@ -464,13 +481,14 @@ class Strangers(Table, ToolTest):
             Run("a bare address has no name to check", "", 0, [STORAGE_OPENED],
                 scenario={"certificates": {"gateway": "wrong_name"}}, verify=server_names(None)),
             Run("the front end's certificate serves every name", "", 0, [STORAGE_OPENED],
-                scenario=NAMED | {"certificates": {"gateway": "front_end"}})),
-        Run("a stranger poses as the gateway", "", 2,
-            ["…certificate could not be verified.", CHECK_THE_CLOCK],
-            scenario={"certificates": {"gateway": "stranger"}}, counters={"gateway.requests": 0}),
-        Run("the gateway's certificate has expired", "", 2,
-            ["| The server's certificate was refused: …expired… Check this machine's clock…"],
-            scenario={"certificates": {"gateway": "expired"}}),
+                scenario=NAMED | {"certificates": {"gateway": "front_end"}}),
+            Run("a stranger poses as the gateway", "", 2,
+                ["…certificate could not be verified.", CHECK_THE_CLOCK],
+                scenario={"certificates": {"gateway": "stranger"}},
+                counters={"gateway.requests": 0}),
+            Run("the gateway's certificate has expired", "", 2,
+                ["| The server's certificate was refused: …expired… Check this machine's clock…"],
+                scenario={"certificates": {"gateway": "expired"}})),
         Run("the account server echoes the request", "-v", 2,
             [f"…500 Internal Server Error. The answer had {len(ECHO)} bytes of type …"],
             never=["…Basic…"],
@@ -491,7 +509,7 @@ class Strangers(Table, ToolTest):
             "-v -x=gate:Sec:ret@{proxy}:{proxy_port}", 2,
             ["…from {registration}:{registration_port} through proxy {proxy}:{proxy_port}: …",
              "| …status 403: it must allow CONNECT to port {registration_port}.",
-             "| proxyUser: gate"],
+             "| proxyUser: gate"], leaves=["{registration}:{registration_port} through proxy"],
             scenario={"proxy": {"user": "gate", "password": "Sec:ret"}} |
             faults({"server": "proxy", "request": "registration", "status": 403}),
             verify=lambda machine: "gate:Sec" not in machine.log("cvt_curl.log")),
@@ -500,6 +518,7 @@ class Strangers(Table, ToolTest):
             never=["DC: …"],
             scenario=faults({"request": "accounts", "answer": {"server_url": "HTTP://127.0.0.1"}})),
         Run("a captive portal", "", 2, ["| The request was redirected …as captive portals do…"],
+            leaves=["{rest}:443", "as captive portals do"],
             scenario=faults({"request": "accounts", "status": 302,
                              "headers": {"Location": "http://127.0.0.1/"}})),
     ]
@@ -508,10 +527,11 @@ class Strangers(Table, ToolTest):
 class Waiting(Table, ToolTest):
     """Links that are half broken."""
 
-    AT_ONCE = 14
+    AT_ONCE = 10
     SHORT = Limits(patience=3, deadline=12, writing=60, reading=120)
     TLS_RESET = "The TLS handshake failed: …reset by peer…firewall"
     SILENCE = "The connection stands, but the answer has not come."
+    PUT_OFF = "The server put the request off: "
     RUNS = [
         Run("port 443 is dropped", "-h={storage}", 4,
             [framed("Can't connect to {storage}:443. Please unblock {storage}:443 in firewall")],
@@ -528,6 +548,13 @@ class Waiting(Table, ToolTest):
                  "| The proxy refused the tunnel with status 403: …"], limits=SHORT,
                 scenario=faults({"server": "proxy", "request": "gateway", "nth": 2, "times": 999,
                                  "status": 403})),
+            Run("the proxy stops answering", "-x={proxy_url}", 2,
+                [waiting("The proxy gave no answer to CONNECT: "), "| The proxy gave no answer …"],
+                scenario=faults({"server": "proxy", "request": "gateway", "nth": 2, "times": 999,
+                                 "do": "silence"}), limits=SHORT),
+            Run("nothing comes after TLS", "", 2,
+                [waiting("TLS was set up, but …timed out"), "| TLS was set up, but …"],
+                scenario=faults(gateway("handshake", do="silence")), limits=SHORT),
             Run("every listing is reset", "", 2,
                 [waiting("The link broke before the answer came: "), "| The link broke before …"],
                 scenario=faults(gateway("dirlist", do="reset")), limits=SHORT),
@@ -543,6 +570,10 @@ class Waiting(Table, ToolTest):
             Run("the file is locked", "", 2,
                 [waiting("The file is locked."), "| The file is locked.…"],
                 scenario=alice() | faults(gateway("open", code=LOCKED)), limits=SHORT)),
+        Run("the server puts the request off", "", 2, [waiting(PUT_OFF), f"| {PUT_OFF}…"],
+            scenario=faults(gateway("space_usage", code=TRY_AGAIN)), limits=SHORT),
+        Run("the server puts the request off, -v2", "-v2", 2, [waiting(PUT_OFF), f"| {PUT_OFF}…"],
+            scenario=faults(gateway("space_usage", code=UNAVAILABLE_IN_V2)), limits=SHORT),
     ]
 
 
@@ -565,7 +596,7 @@ class Interrupted(Table, ToolTest):
             scenario=UNSYNCED | faults(gateway("append", nth=1, delay=1)),
             limits=Limits(15, deadline=120, writing=60, reading=1)),
         Run("the stream is reset three times", "", 0,
-            ["Average read speed: …", "The link to the storage server broke 3 time(s) …"],
+            ["Average read speed: …", "The link to the storage server broke 3 time(s), …"],
             scenario=UNSYNCED |
             faults(gateway("connect", nth=2, times=3, do="reset", after_bytes=2 * MIB))))
 # fmt: on

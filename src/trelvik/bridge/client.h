@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
 #include "trelvik/bridge/certificate.h"
+#include "trelvik/core/text/string.h"
 #include "trelvik/file/dir.h"
 #include "trelvik/network/sockets/proxy_settings.h"
 
@@ -17,6 +19,9 @@ struct EndpointConfig {
   uint32_t Port = 0;
 };
 
+// Passes a text on to the user. It is called on a thread of its own, and must not throw.
+using NoticeHandler = std::function<void(Common::StringView notice)>;
+
 // An operation may take (Retries + 1) × (AttemptTimeout + RetryPause) milliseconds, and one that
 // moves no file data at most MetadataTimeoutCap. Until then a lost connection is made anew.
 struct Settings {
@@ -24,9 +29,10 @@ struct Settings {
   uint32_t Retries = 0;
   uint32_t RetryPause = 0;
   uint32_t MetadataTimeoutCap = 0;
-  // After so many milliseconds an operation logs what it is waiting for. They are also all that
+  // After so many milliseconds an operation tells what it is waiting for. They are also all that
   // closing and deleting get once an operation has run out of time.
   uint32_t Patience = 15'000;
+  NoticeHandler OnWaiting = [](Common::StringView /*notice*/) {};
   Network::HttpProxySettings Proxy;
   // The PEM file of the authorities that may vouch for the server; empty for the system's.
   std::string CaPath;

@@ -48,6 +48,7 @@ Session::Session(const EndpointConfig& server,
       port_(server.Port),
       has_proxy_(!settings.Proxy.Host.empty()),
       patience_(settings.Patience),
+      on_waiting_(settings.OnWaiting),
       timeouts_(TimeoutsFor(settings)),
       client_(remote_orvel_client_alloc(&Vornik::DefaultProcess()), remote_orvel_client_put) {
   remote_orvel_client_set_host(client_.get(), Network::JoinHostAndPort(server.Host, server.Port));
@@ -66,8 +67,9 @@ uint32_t Session::TimeoutFor(Work work) const {
 Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
                             const std::function<int(ar_error* details)>& call, Work work) const {
   const milliseconds timeout(TimeoutFor(work));
-  const WaitingNotice notice(route_, milliseconds(patience_), timeout,
-                             [this](auto start) { return FindCause(start); });
+  const WaitingNotice notice(
+      route_, milliseconds(patience_), timeout, [this](auto start) { return FindCause(start); },
+      on_waiting_);
   ar_error details;
   const int result = call(&details);
   // Only the time tells: at its deadline a call ends with the last error that it has met, and a

@@ -30,7 +30,7 @@ class Session {
   uint32_t TimeoutFor(Work work) const;
 
   // Makes one call into the storage libraries and converts a negative result (errors.h). A call
-  // that takes long tells why in the log (waiting.h), and in its error if it runs out of time.
+  // that takes long tells why meanwhile (waiting.h), and in its error if it runs out of time.
   [[nodiscard]] Common::Error Call(Common::LineTag tag, Common::ErrorCode otherwise,
                                    const std::function<int(ar_error* details)>& call,
                                    Work work = Work::Metadata) const;
@@ -42,6 +42,7 @@ class Session {
   uint32_t port_;
   bool has_proxy_;
   uint32_t patience_;
+  NoticeHandler on_waiting_;
   ar_io_orvel_timeouts timeouts_;
   std::unique_ptr<orvel_client, void (*)(orvel_client*)> client_;
   const Renewal* renewal_;  // the client's

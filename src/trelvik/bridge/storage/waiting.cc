@@ -4,9 +4,7 @@
 
 #include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
-#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
-#include "trelvik/logging/log.h"
 #include "trelvik/network/sockets/route_text.h"
 
 namespace OrvelStorage {
@@ -46,6 +44,7 @@ Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool 
       return FormatString(TEXT_ORVELSTORAGE_CAUSE_CERTIFICATE, met,
                           GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));
     case orvel_step::handshake:
+      return FormatString(TEXT_ORVELSTORAGE_CAUSE_GREETING, met);
     case orvel_step::answer:
       return FormatString(TEXT_ORVELSTORAGE_CAUSE_ANSWER, met);
     case orvel_step::lock:
@@ -57,10 +56,10 @@ Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool 
 }
 
 WaitingNotice::WaitingNotice(Common::StringView route, Duration patience, Duration timeout,
-                             CauseFinder cause)
+                             CauseFinder cause, const NoticeHandler& tell)
     : patience_(
-          [=, this, cause = std::move(cause)] {
-            Watch(route, patience / kLooksPerPatience, timeout, cause);
+          [=, this, &tell, cause = std::move(cause)] {
+            Watch(route, patience / kLooksPerPatience, timeout, cause, tell);
           },
           static_cast<uint32_t>(patience.count()), Common::Timeout::Mode::Asynchronous) {}
 
@@ -75,15 +74,14 @@ WaitingNotice::Duration WaitingNotice::Waited() const {
 }
 
 void WaitingNotice::Watch(Common::StringView route, Duration interval, Duration timeout,
-                          const CauseFinder& cause) {
+                          const CauseFinder& cause, const NoticeHandler& tell) {
   Common::String told;
   std::unique_lock lock(mutex_);
   while (!call_ended_ && Waited() < timeout) {
     if (Common::String now = cause(start_); now != told) {
       told = std::move(now);
-      const Common::String notice = FormatString(TEXT_ORVELSTORAGE_STILL_WAITING, route, told,
-                                                 DescribeTime(timeout - Waited()));
-      Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
+      tell(FormatString(TEXT_ORVELSTORAGE_STILL_WAITING, route, told,
+                        DescribeTime(timeout - Waited())));
     }
     changed_.wait_for(lock, interval, [this] { return call_ended_; });
   }

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "liborvel_client/trouble.h"
+#include "trelvik/bridge/client.h"
 #include "trelvik/core/text/string.h"
 #include "trelvik/core/threads/timeout.h"
 
@@ -16,7 +17,7 @@ namespace OrvelStorage {
 // What the client has met, at which step, and what usually causes that. `port` is the server's.
 Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool has_proxy);
 
-// Lives as long as one call. Once that has taken `patience`, it logs a warning with the cause and
+// Lives as long as one call. Once that has taken `patience`, it gives a notice with the cause and
 // the time left, and again whenever the cause changes.
 class WaitingNotice {
  public:
@@ -25,8 +26,9 @@ class WaitingNotice {
   // Is given the start of the call, on another thread.
   using CauseFinder = std::function<Common::String(TimePoint start)>;
 
-  // `route` names the server, and must outlive the notice.
-  WaitingNotice(Common::StringView route, Duration patience, Duration timeout, CauseFinder cause);
+  // `route` names the server. It and `tell` must outlive the notice.
+  WaitingNotice(Common::StringView route, Duration patience, Duration timeout, CauseFinder cause,
+                const NoticeHandler& tell);
   ~WaitingNotice();
 
   TimePoint Start() const { return start_; }
@@ -34,7 +36,7 @@ class WaitingNotice {
 
  private:
   void Watch(Common::StringView route, Duration interval, Duration timeout,
-             const CauseFinder& cause);
+             const CauseFinder& cause, const NoticeHandler& tell);
 
   const TimePoint start_ = std::chrono::steady_clock::now();
   std::mutex mutex_;

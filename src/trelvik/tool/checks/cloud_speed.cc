@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <iostream>
 #include <utility>
 #include <vector>
 
@@ -11,6 +10,7 @@
 #include "trelvik/core/texts.h"
 #include "trelvik/file/check_file_object.h"
 #include "trelvik/tool/console/messages.h"
+#include "trelvik/tool/console/progress_line.h"
 
 namespace Tool {
 namespace {
@@ -36,27 +36,6 @@ struct Transfer {
 
   int64_t bytes;
   milliseconds time;
-};
-
-// The marks that show the test's progress; they bypass logging.
-class ProgressLine {
- public:
-  // Whatever is said next, an error too, begins on a line of its own.
-  ~ProgressLine() {
-    if (open_) std::cout << std::endl;
-  }
-
-  void Transferred() { Print(".", true); }
-  void Flushed() { Print(":\n", false); }
-  void End() { Print("\n", false); }
-
- private:
-  void Print(const char* mark, bool leaves_open) {
-    std::cout << mark << std::flush;
-    open_ = leaves_open;
-  }
-
-  bool open_ = false;
 };
 
 class SpeedTest {

@@ -41,9 +41,10 @@ std::string NameToResolve(const Sorn::UserHost& server) {
 }
 
 Outcomes CheckConnect(const Sorn::UserHost& server, const Network::HttpProxySettings& proxy) {
-  const std::vector<Socket::Address> addresses = ResolveAddress(NameToResolve(server), server.Port);
+  const std::string name = NameToResolve(server);
+  const std::vector<Socket::Address> addresses = ResolveAddress(name, server.Port);
   if (addresses.empty()) {
-    Log(LOG_TAG, Logging::kError, "ERROR: Can't resolve %s", server.Host.c_str());
+    Log(LOG_TAG, Logging::kError, "ERROR: Can't resolve %s", name.c_str());
     return {};
   }
   const auto method = proxy.Host.empty() ? Network::MakeDirectConnection()

@@ -11,6 +11,7 @@
 #include "trelvik/file/check_file_object.h"
 #include "trelvik/tool/checks/cloud_speed.h"
 #include "trelvik/tool/console/messages.h"
+#include "trelvik/tool/console/progress_line.h"
 #include "trelvik/tool/errors.h"
 
 namespace Tool {
@@ -36,6 +37,7 @@ class DummyCertificateStorageWithSavedReason final
 
   std::unique_ptr<CertificateObject> Renew(RenewReason reason) override {
     saved_reason_ = reason;
+    ProgressLine::Interrupt();
     Log(LOG_TAG, kInformation, "%s", ToShown(certificate_->Name()).c_str());
     Log(LOG_TAG, kInformation, "%s", ToShown(certificate_->GetSubject()).c_str());
     Log(LOG_TAG, kInformation, "%s", SavedReasonText());
@@ -122,6 +124,7 @@ void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate, cons
   settings.Proxy = route.Proxy;
   settings.CaPath = route.CaPath;
   settings.ServerName = address.Server.Host;
+  settings.OnWaiting = [](Common::StringView notice) { Warn(LOG_TAG, notice); };
   auto storage = std::make_unique<DummyCertificateStorageWithSavedReason>(std::move(certificate));
   const auto client =
       OrvelStorage::Client::Make(address.Numeric, port, identity, std::move(storage), settings);

@@ -1,6 +1,7 @@
 #include "trelvik/tool/console/messages.h"
 
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/tool/console/progress_line.h"
 
 namespace Tool {
 
@@ -19,6 +20,7 @@ void PrintTroubleShoot(std::string_view text) {
 }
 
 void Warn(_log_line_tag tag, Common::StringView text) {
+  ProgressLine::Interrupt();
   Log(tag, Logging::kWarning, "%s", Common::ConvertToUtf8(text).c_str());
 }
 
