@@ -5,6 +5,11 @@
 
 int orvel_file_delete(orvel_client* client, const std::string& path) {
   if (const int error = orvel_client_wait_connected(client)) return error;
+  // The gateway's refusal does not tell that the lock in the way is the caller's own.
+  if (orvel_is_file_open(*client, path)) {
+    kiv_ctx_log(client->session.ctx.get(), KIV_LOG_WARNING,
+                "deleting '%s', which this client holds open", path.c_str());
+  }
   return client->protocol->remove(path);
 }
 

@@ -31,8 +31,10 @@ known_code describe(uint32_t code) {
   return find(kOrdinaryCodes, number, {0, "unknown ORVELSTORAGE_ERROR_CODE"});
 }
 
+kiv_err map_gw_error(uint32_t code) { return describe(code).meaning; }
+
 }  // namespace
 
-kiv_err orvel_err_vuz2kiv(uint32_t code) { return describe(code).meaning; }
+kiv_err orvel_err_vuz2kiv(uint32_t code) { return map_gw_error(code); }
 
 const char* get_gw_error_string(uint32_t code) { return describe(code).name; }

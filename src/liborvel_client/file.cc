@@ -41,8 +41,10 @@ int orvel_file_open(orvel_client* client, orvel_file** file, const std::string& 
   int result = client->protocol->open(path, mode, opened);
   if (result == -KIV_ERR_NOT_SUPPORTED && mode & kOrvelOpenOptionalFeature)
     result = client->protocol->open(path, mode & ~kOrvelOpenOptionalFeature, opened);
-  if (result == 0) *file = opened.release();
-  return result;
+  if (result != 0) return result;
+  opened->open_path = client->open_paths.insert(path);
+  *file = opened.release();
+  return 0;
 }
 
 int orvel_pull_source_file_open(orvel_client* client, orvel_file** file, const std::string& account,

@@ -146,6 +146,18 @@ TEST_F(Account, AMissingFileCountsAsDeletedOnlyAfterAnUnansweredAttempt) {
   EXPECT_THAT(List("/1"), IsEmpty());
 }
 
+TEST_P(AccountInBoth, TheLogTellsOfDeletingAFileThatTheClientHoldsOpen) {
+  StartWithFiles();
+  orvel_file* first = Open("/1/a", kOrvelOpenRead);
+  Open("/1/a", kOrvelOpenRead);
+  ASSERT_EQ(Close(first), 0);
+  ASSERT_EQ(Close(Open("/1/b", kOrvelOpenRead)), 0);
+  EXPECT_EQ(Delete("/1/b"), 0);
+  In([&] { return orvel_file_delete(client_, "/1/a"); }, /*deadline_ms=*/100);
+  EXPECT_THAT(ClientLog(), testing::HasSubstr("'/1/a', which this client holds open"));
+  EXPECT_THAT(ClientLog(), testing::Not(testing::HasSubstr("'/1/b', which")));
+}
+
 TEST_F(Account, RenamesAlikeWithAndWithoutTheGatewaysHelp) {
   for (const char* posix : {"true", "false"}) {
     SCOPED_TRACE(posix);

@@ -114,7 +114,7 @@ TEST_F(Connecting, ASilentAddressCostsNoTime) {
   std::vector<kiv_netaddr> order;
   for (uint8_t last : {21, 22, 23})
     order.push_back({kiv_netaddr::family_type::ipv4, {127, 0, 0, last}});
-  order_netaddrs(order, orvel_k33_hash("1#alice"));
+  shuffle_netaddrs(order, orvel_k33_hash("1#alice"));
   Start(kiv_format(R"({"storage": [
       {"name": "vuz.test", "port": 44445, "address": "127.0.0.%u", "state": "silent"},
       {"name": "vuz.test", "port": 44445, "address": "127.0.0.%u", "state": "dead"},

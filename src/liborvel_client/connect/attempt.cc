@@ -30,6 +30,10 @@ void log_start(const orvel_client& client, const kiv_netaddr& address, uint32_t 
              kiv_format_netaddr(address).c_str(), timeout_ms);
 }
 
+// The place for sizing a new socket's buffers. It leaves them alone: the host fits them to the link
+// only as long as nobody has set them.
+void configure_tcp_window_size(int /*descriptor*/) {}
+
 kiv_co_file_ptr with_injected_faults(const msr_injection& injection, kiv_co_file_ptr socket) {
   if (!injection.fault_rand) return socket;
   auto settings = kiv_co_file_fault_inj_init_sock(injection.fault_rand, injection.fault_sock);
@@ -129,6 +133,7 @@ int orvel_connect_attempt::open_socket(kiv_co_file_ptr& socket) {
     trouble_.text = result.text();
     return result.to_err();
   }
+  configure_tcp_window_size(kiv_co_file_fd(*socket));
   if (!client_.proxy) return 0;
   trouble_.step = orvel_step::proxy;
   const int error = send_connect_req_to_proxy(

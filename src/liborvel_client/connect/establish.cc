@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
@@ -130,7 +131,9 @@ int resolve(const orvel_client& client, std::vector<kiv_netaddr>& addresses) {
   const std::string name = client.proxy ? client.proxy->address : client.session.host;
   if (kiv_co_parse_netaddr_port_multi(name, client.proxy ? kProxyPort : kGatewayPort, addresses)
           .ok()) {
-    if (!client.proxy) order_netaddrs(addresses, client.retry_seed);
+    if (client.proxy) return 0;
+    sort_netaddrs(addresses);
+    shuffle_netaddrs(addresses, client.retry_seed);
     return 0;
   }
   if (kiv_co_ctx_state() == KIV_CANCELED) return -KIV_ERR_CANCELED;
@@ -247,8 +250,9 @@ int orvel_srv_caps_wait_avail(orvel_client& client) {
   });
 }
 
-void order_netaddrs(std::vector<kiv_netaddr>& addresses, uint32_t seed) {
-  std::ranges::sort(addresses);
+void sort_netaddrs(std::span<kiv_netaddr> addresses) { std::ranges::sort(addresses); }
+
+void shuffle_netaddrs(std::span<kiv_netaddr> addresses, uint32_t seed) {
   kiv_rng generator;
   kiv_srandom(generator, seed);
   for (size_t count = addresses.size(); count > 1; --count) {

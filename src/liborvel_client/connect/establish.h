@@ -4,7 +4,7 @@
 
 #include <cstdint>
 #include <functional>
-#include <vector>
+#include <span>
 
 #include "libkiv_io/netaddr.h"
 #include "platform/export.h"
@@ -27,6 +27,7 @@ int orvel_connect_with_retries(orvel_client& client, const std::function<int(uin
 // operation begins with this. The client must be set up.
 int orvel_srv_caps_wait_avail(orvel_client& client);
 
-// Puts addresses into an order that depends on the seed alone, so that an account keeps to one node
-// of the gateway while different accounts spread over all.
-TRELVIK_EXPORT void order_netaddrs(std::vector<kiv_netaddr>& addresses, uint32_t seed);
+// One after the other, they put addresses into an order that depends on the seed alone, so that an
+// account keeps to one node of the gateway while different accounts spread over all.
+TRELVIK_EXPORT void sort_netaddrs(std::span<kiv_netaddr> addresses);
+TRELVIK_EXPORT void shuffle_netaddrs(std::span<kiv_netaddr> addresses, uint32_t seed);

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "libkiv_io/certificates.h"
@@ -98,11 +99,17 @@ struct orvel_client : poisoned_when_freed {
   std::unique_ptr<orvel_protocol> (*make_protocol)(orvel_client&, const orvel_srv_info&) = nullptr;
 
   unsigned open_files = 0;
+  std::multiset<std::string> open_paths;  // Of the handles that orvel_file_open has made.
   orvel_metrics metrics;
 };
 
 // Whether host, credential and identity are set.
 bool orvel_client_is_configured(const orvel_client& client);
+
+// Whether the client has a handle on the file that is neither a proxy's nor a replica's.
+inline bool orvel_is_file_open(const orvel_client& client, const std::string& path) {
+  return client.open_paths.contains(path);
+}
 
 // Logs `text` and returns -38.
 int orvel_report_unsupported(const orvel_client& client, const char* text);

@@ -21,7 +21,10 @@ orvel_file::orvel_file(orvel_client& its_client, std::string url, bool for_writi
   kiv_co_log(KIV_LOG_DEBUG, "%s: orvel_file is %p", tag(), this);
 }
 
-orvel_file::~orvel_file() { --client.open_files; }
+orvel_file::~orvel_file() {
+  --client.open_files;
+  if (open_path) client.open_paths.erase(*open_path);
+}
 
 int get_iov_size(std::span<const iovec> pieces) {
   size_t size = 0;

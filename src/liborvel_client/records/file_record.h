@@ -4,6 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <set>
 #include <span>
 #include <string>
 
@@ -38,6 +40,7 @@ struct orvel_file : poisoned_when_freed {
   const bool writable;
   bool is_proxy = false;
   std::string log_tag;
+  std::optional<std::multiset<std::string>::iterator> open_path;  // Among the client's.
 
   orvel_file_info info;        // Its size is what the gateway has confirmed.
   uint64_t append_offset = 0;  // That size, and what the appender still holds.

@@ -15,6 +15,22 @@ constexpr uint32_t kSpaceUsageMs = 120000;
 // Lets the gateway take the snapshot at the end of the file as it knows it.
 constexpr uint64_t kAtEndOfFile = UINT64_MAX;
 
+int communicate_get_space_usage(orvel_client& client, const std::string& prefix,
+                                orvel_space_usage& usage) {
+  const v1req_ptr req = v1req_alloc(client);
+  v1req_log(*req, KIV_LOG_INFO, "get_space_usage = {.prefix = '%s'}, orvel_client = %u",
+            prefix.c_str(), client.session.did);
+  orvel_onwire_v1resp_get_space_usage answer;
+  if (const int error =
+          v1req_call(*req, orvel_onwire_v1req_get_space_usage{.prefix = prefix}, answer))
+    return error;
+  usage = {answer.data_hard_limit, answer.data_soft_limit, answer.data_current};
+  v1req_log(*req, KIV_LOG_INFO,
+            "resp = {.data_hard_limit = %ju, .data_soft_limit = %ju, .data_current = %ju}",
+            usage.data_hard_limit, usage.data_soft_limit, usage.data_current);
+  return 0;
+}
+
 }  // namespace
 
 orvel_file_info v1_file_info(uint8_t type, uint64_t mtime_us, uint64_t size, uint64_t ondisk_size) {
@@ -64,20 +80,8 @@ int orvel_v1_get_file_state(orvel_client& client, const v1_file_name& name, std:
 
 int orvel_v1_get_space_usage(orvel_client& client, const std::string& prefix,
                              orvel_space_usage& usage) {
-  return orvel_with_retries(client, kSpaceUsageMs, [&] {
-    const v1req_ptr req = v1req_alloc(client);
-    v1req_log(*req, KIV_LOG_INFO, "get_space_usage = {.prefix = '%s'}, orvel_client = %u",
-              prefix.c_str(), client.session.did);
-    orvel_onwire_v1resp_get_space_usage answer;
-    if (const int error =
-            v1req_call(*req, orvel_onwire_v1req_get_space_usage{.prefix = prefix}, answer))
-      return error;
-    usage = {answer.data_hard_limit, answer.data_soft_limit, answer.data_current};
-    v1req_log(*req, KIV_LOG_INFO,
-              "resp = {.data_hard_limit = %ju, .data_soft_limit = %ju, .data_current = %ju}",
-              usage.data_hard_limit, usage.data_soft_limit, usage.data_current);
-    return 0;
-  });
+  return orvel_with_retries(client, kSpaceUsageMs,
+                            [&] { return communicate_get_space_usage(client, prefix, usage); });
 }
 
 int orvel_v1_create_snapshot(v1_file& file) {

@@ -27,12 +27,15 @@ int communicate_sparse_file(v1_file& file, range_list ranges) {
                                            .count = static_cast<uint32_t>(2 * ranges.size())});
 }
 
+int __orvel_file_punch_holes(v1_file& file, range_list piece) {
+  return orvel_with_retries(file.client, kPunchAttemptMs,
+                            [&] { return communicate_sparse_file(file, piece); });
+}
+
 int punch(v1_file& file, range_list ranges) {
   while (!ranges.empty()) {
     const range_list piece = ranges.first(std::min(ranges.size(), kRangesPerRequest));
-    if (const int error = orvel_with_retries(file.client, kPunchAttemptMs,
-                                             [&] { return communicate_sparse_file(file, piece); }))
-      return error;
+    if (const int error = __orvel_file_punch_holes(file, piece)) return error;
     ranges = ranges.subspan(piece.size());
   }
   return 0;

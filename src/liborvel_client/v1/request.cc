@@ -18,14 +18,12 @@ void attach(v1req& req, msr_conn& conn) {
   ++conn.nr_ereqs;
 }
 
-int attach_from_pool(v1req& req, const char* function) {
-  msr_conn* conn = nullptr;
+int take_from_pool(v1req& req, const char* function, msr_conn*& conn) {
   if (const int error = orvel_conn_get_or_create(req.client, conn)) {
     v1req_log(req, KIV_LOG_ERROR, "%s: failed to start connection: %d (%s)", function, error,
               kiv_strerror(error));
     return v1req_set_err(req, error);
   }
-  attach(req, *conn);
   return 0;
 }
 
@@ -36,12 +34,12 @@ int send(v1req& req, bool with_invoke_id) {
   if (with_invoke_id) bq_put_int(message, req.seq);
   bufqueue_splice_tail(message, req.args);
   req.was_sent = true;
-  const int error = msr_conn_send_bq(*req.conn, message);
+  const int error = v1req_put_bq(req, message);
   if (error) {
     v1req_log(req, KIV_LOG_ERROR, "orvel_connection %u: failed to send request: %d (%s)",
               req.conn->did, error, kiv_strerror(error));
   }
-  return v1req_note(req, error);
+  return error;
 }
 
 int read_envelope(v1req& req, bool with_invoke_id) {
@@ -68,19 +66,26 @@ int read_envelope(v1req& req, bool with_invoke_id) {
   return v1req_note_code(req, code);
 }
 
-// Sends the request on the connection of the batch's last request, unless that has failed.
+const v1req& last_of(const v1_batch& batch) {
+  return *kiv_container_of(batch.requests.prev, &v1req::link);
+}
+
+// Whether there is a last request, whose connection the next one can share.
+bool v1req_is_batch_started(const v1_batch& batch) {
+  return !cd_list_empty(&batch.requests) && last_of(batch).err == 0;
+}
+
 int send_in_batch(v1req& req, v1_batch& batch) {
   if (const int error = kiv_co_mutex_lock_cancelable(batch.mutex).to_err())
     return v1req_set_err(req, error);
   const std::lock_guard lock(batch.mutex, std::adopt_lock);
-  const v1req* last = cd_list_empty(&batch.requests)
-                          ? nullptr
-                          : kiv_container_of(batch.requests.prev, &v1req::link);
-  if (last && last->err == 0) {
-    attach(req, *last->conn);
-  } else if (const int error = attach_from_pool(req, "v1req_get_stream_batched")) {
+  msr_conn* conn = nullptr;
+  if (v1req_is_batch_started(batch)) {
+    conn = last_of(batch).conn;
+  } else if (const int error = take_from_pool(req, "v1req_get_stream_batched", conn)) {
     return error;
   }
+  attach(req, *conn);
   cd_list_move_tail(&req.link, &batch.requests);
   return send(req, /*with_invoke_id=*/false);
 }
@@ -101,6 +106,12 @@ int wait_for_turn(v1req& req) {
               req.conn->did, req.err, kiv_strerror(req.err));
   }
   return req.err;
+}
+
+int v1req_get_stream_batched(v1req& req) {
+  if (const int error = send_in_batch(req, *req.batch)) return error;
+  if (const int error = wait_for_turn(req)) return error;
+  return read_envelope(req, /*with_invoke_id=*/false);
 }
 
 // The answers behind a failed one cannot be found any more.
@@ -155,19 +166,27 @@ int v1req_note_code(v1req& req, uint32_t code) {
 }
 
 int v1req_get_short(v1req& req) {
-  if (const int error = attach_from_pool(req, "v1req_get_short")) return error;
+  msr_conn* conn = nullptr;
+  if (const int error = take_from_pool(req, "v1req_get_short", conn)) return error;
+  return v1req_get_short_conn(req, *conn);
+}
+
+int v1req_get_short_conn(v1req& req, msr_conn& conn) {
+  attach(req, conn);
   if (const int error = send(req, /*with_invoke_id=*/true)) return error;
   return read_envelope(req, /*with_invoke_id=*/true);
 }
 
 int v1req_get_stream(v1req& req) {
-  if (req.batch) {
-    if (const int error = send_in_batch(req, *req.batch)) return error;
-    if (const int error = wait_for_turn(req)) return error;
-  } else {
-    if (const int error = attach_from_pool(req, "v1req_get_stream")) return error;
-    if (const int error = send(req, /*with_invoke_id=*/false)) return error;
-  }
+  if (req.batch) return v1req_get_stream_batched(req);
+  msr_conn* conn = nullptr;
+  if (const int error = take_from_pool(req, "v1req_get_stream", conn)) return error;
+  return v1req_get_stream_conn(req, *conn);
+}
+
+int v1req_get_stream_conn(v1req& req, msr_conn& conn) {
+  attach(req, conn);
+  if (const int error = send(req, /*with_invoke_id=*/false)) return error;
   return read_envelope(req, /*with_invoke_id=*/false);
 }
 

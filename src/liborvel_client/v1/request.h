@@ -8,12 +8,16 @@
 #include <concepts>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "libkiv_io/locks.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/poisoned.h"
 #include "liborvel_client/v1/messages.h"
+#include "platform/export.h"
 
 struct orvel_client;
 
@@ -23,7 +27,7 @@ struct v1_batch {
   kiv_co_mutex mutex;  // Held while a request is being sent.
 };
 
-struct v1req : poisoned_when_freed {
+struct TRELVIK_EXPORT v1req : poisoned_when_freed {
   v1req(orvel_client& its_client, std::string its_tag);
   // Gives the connection back. It is closed if the request has an error, so whoever stops before
   // the end of an answer must have set one.
@@ -53,7 +57,7 @@ inline v1req_ptr v1req_alloc(orvel_client& client, std::string tag = {}) {
   kiv_co_log(level, "%srq#%ju: " format, (req).tag.c_str(), (req).seq __VA_OPT__(, ) __VA_ARGS__)
 
 // Records `error` unless the request has one, and returns it.
-int v1req_set_err(v1req& req, int error);
+TRELVIK_EXPORT int v1req_set_err(v1req& req, int error);
 
 // Passes on a result (0 or a count gives 0), having recorded it if it is an error.
 inline int v1req_note(v1req& req, int result) {
@@ -67,6 +71,37 @@ int v1req_note_code(v1req& req, uint32_t code);
 // answer's body comes next.
 int v1req_get_short(v1req& req);
 int v1req_get_stream(v1req& req);
+
+// The same on a connection that the caller has taken from the pool. The request gives it back.
+int v1req_get_short_conn(v1req& req, msr_conn& conn);
+int v1req_get_stream_conn(v1req& req, msr_conn& conn);
+
+// Single fields on the request's connection (session/conn_io.h). A failure is also recorded.
+
+int v1req_put_int(v1req& req, std::unsigned_integral auto value) {
+  return v1req_note(req, msr_conn_send_int(*req.conn, value));
+}
+inline int v1req_put_string(v1req& req, std::string_view text) {
+  return v1req_note(req, msr_conn_send_string(*req.conn, text));
+}
+inline int v1req_put_data(v1req& req, std::span<const iovec> pieces) {
+  return v1req_note(req, msr_conn_writev(*req.conn, pieces));
+}
+inline int v1req_put_bq(v1req& req, bufqueue& queue) {
+  return v1req_note(req, msr_conn_send_bq(*req.conn, queue));
+}
+int v1req_get_int(v1req& req, std::unsigned_integral auto& value) {
+  return v1req_note(req, msr_conn_recv_int(*req.conn, value));
+}
+inline int v1req_get_string(v1req& req, std::string& text) {
+  return v1req_note(req, msr_conn_recv_string(*req.conn, text, kV1MaxStringSize));
+}
+inline int v1req_get_u8list(v1req& req, std::vector<uint8_t>& bytes) {
+  std::string text;
+  if (const int error = v1req_get_string(req, text)) return error;
+  bytes.assign(text.begin(), text.end());
+  return 0;
+}
 
 // Reads a body, or a record that follows one.
 template <class Record>

@@ -37,12 +37,12 @@ int v1_send_sample(v1req& req, const v1_sample_header& header, const v1_payload&
   uint32_t word = header.size | (header.is_zero ? kZeroBit : 0) | (header.is_last ? kLastBit : 0);
   std::vector<iovec> pieces = {{&word, sizeof word}};
   if (!header.is_zero) pieces.insert(pieces.end(), payload.begin(), payload.end());
-  return v1req_note(req, msr_conn_writev(*req.conn, pieces));
+  return v1req_put_data(req, pieces);
 }
 
 int v1_recv_sample_header(v1req& req, v1_sample_header& header) {
   uint32_t word = 0;
-  if (const int error = v1req_note(req, msr_conn_recv_int(*req.conn, word))) return error;
+  if (const int error = v1req_get_int(req, word)) return error;
   header = {.size = word & v1_sample_header::kMaxSize,
             .is_zero = (word & kZeroBit) != 0,
             .is_last = (word & kLastBit) != 0};
@@ -51,6 +51,6 @@ int v1_recv_sample_header(v1req& req, v1_sample_header& header) {
 
 int v1_recv_final_code(v1req& req) {
   uint32_t code = 0;
-  if (const int error = v1req_note(req, msr_conn_recv_int(*req.conn, code))) return error;
+  if (const int error = v1req_get_int(req, code)) return error;
   return v1req_note_code(req, code);
 }

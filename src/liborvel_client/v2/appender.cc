@@ -51,7 +51,7 @@ v2_appender::v2_appender(v2_file& file)
 v2_appender::~v2_appender() { KIV_ASSERT(error_ && kiv_co_is_done(write_wait_co_)); }
 
 void v2_appender::orvel_v2_appender_fini() {
-  if (!error_) stop(-KIV_ERR_CANCELED);
+  if (!error_) __appender_mark_failed(-KIV_ERR_CANCELED);
   memory_.kill();
   kiv_co_join(write_wait_co_);
 }
@@ -64,13 +64,18 @@ int v2_appender::orvel_v2_file_pwrite(std::span<const iovec> pieces) {
   gatherer source(pieces);
   for (int left = size; left > 0;) {
     const size_t count = std::min<size_t>(left, orvel_get_write_size());
-    // A limit below one write lets one through at a time.
-    int error = memory_.wait_account(std::min(count, orvel_get_global_memory_limiter().limit()));
-    if (!error) error = error_ ? error_ : pwrite_bqs(source.take(count));
+    int error = wait_can_write(count);
+    if (!error) error = pwrite_bqs(source.take(count));
     if (error) return appender_mark_failed(error);
     left -= static_cast<int>(count);
   }
   return size;
+}
+
+int v2_appender::wait_can_write(size_t size) {
+  // A limit below one write lets one through at a time.
+  const int error = memory_.wait_account(std::min(size, orvel_get_global_memory_limiter().limit()));
+  return error ? error : error_;
 }
 
 int v2_appender::pwrite_bqs(msr_bytes data) {
@@ -251,12 +256,16 @@ int v2_appender::advance_last_sync_offset(uint64_t offset) {
   if (offset < file_.append_offset) offset = write_at(offset)->offset;
   file_.client.metrics.bytes_confirmed += offset - file_.info.size;
   file_.info.size = offset;
+  cancel_confirmed_requests(offset);
+  write_queue_shrink(offset);
+  return 0;
+}
+
+void v2_appender::cancel_confirmed_requests(uint64_t offset) {
   for (const submission& write : in_flight_) {
     if (write.end > offset) break;
     msr_ereq_cancel(*write.request, kConfirmed, "write_queue_shrink");
   }
-  write_queue_shrink(offset);
-  return 0;
 }
 
 // Frees all below `offset`. A write that has it inside begins there from now on.
@@ -305,11 +314,11 @@ int v2_appender::appender_mark_failed(int error) {
   kiv_co_log(KIV_LOG_WARNING,
              "%s: an error %i (%s) happened during the append operation, appender marked as failed",
              file_.tag(), error, kiv_strerror(error));
-  stop(error);
+  __appender_mark_failed(error);
   return error;
 }
 
-void v2_appender::stop(int error) {
+void v2_appender::__appender_mark_failed(int error) {
   error_ = error;
   appender_cancel_submissions(-KIV_ERR_CANCELED, "appender_mark_failed");
   kiv_context_cancel(context_.get());

@@ -62,6 +62,7 @@ class v2_appender {
     uint64_t end;
   };
 
+  int wait_can_write(size_t size);
   int pwrite_bqs(msr_bytes data);
   int write_reqs_resubmit();
   int write_req_submit(write_req write);
@@ -73,13 +74,15 @@ class v2_appender {
   kiv_co_ref orvel_v2_file_start_reclaim_memory();
 
   int advance_last_sync_offset(uint64_t offset);
+  void cancel_confirmed_requests(uint64_t offset);
   void write_queue_shrink(uint64_t offset);
   std::deque<write_req>::const_iterator write_at(uint64_t offset) const;
 
   void appender_cancel_submissions(int error, const char* reason);
   // Returns the error that stays.
   int appender_mark_failed(int error);
-  void stop(int error);
+  // The same without a word in the log, for an appender that has no error yet.
+  void __appender_mark_failed(int error);
 
   v2_file& file_;
   const kiv_context_ref context_;
