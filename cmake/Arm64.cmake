@@ -14,4 +14,5 @@ set(ENV{PKG_CONFIG_SYSROOT_DIR} ${CMAKE_SYSROOT})
 set(ENV{PKG_CONFIG_LIBDIR} ${CMAKE_SYSROOT}/usr/lib/aarch64-linux-gnu/pkgconfig)
 
 # Through the environment, the prefix also reaches the programs that a test starts.
-set(CMAKE_CROSSCOMPILING_EMULATOR env QEMU_LD_PREFIX=${CMAKE_SYSROOT} qemu-aarch64)
+set(TRELVIK_EMULATOR_ENVIRONMENT QEMU_LD_PREFIX=${CMAKE_SYSROOT})
+set(CMAKE_CROSSCOMPILING_EMULATOR env ${TRELVIK_EMULATOR_ENVIRONMENT} qemu-aarch64)

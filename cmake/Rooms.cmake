@@ -121,6 +121,6 @@ endfunction()
 function(trelvik_python_test name module)
   add_test(NAME ${name} COMMAND ${PYTHON} -B -m unittest -v ${module}
            WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600
-                       ENVIRONMENT "TRELVIK_BUILD=${PROJECT_BINARY_DIR};${ARGN}")
+  set(environment TRELVIK_BUILD=${PROJECT_BINARY_DIR} ${TRELVIK_EMULATOR_ENVIRONMENT} ${ARGN})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${environment}")
 endfunction()

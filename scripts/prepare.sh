@@ -56,7 +56,7 @@ unpack_arm64_libraries() {
     -o Dir::State="$state" -o Dir::State::status="$state/status" -o Dir::Cache="$state")
   mkdir -p "$state/lists/partial" "$state/archives/partial" "$unpacked"
   touch "$state/status"
-  mapfile -t libraries < <(packages_of build test | grep -e '-dev$')
+  mapfile -t libraries < <(packages_of build test | grep -e '-dev$' -e '^libengine-')
   "${apt[@]}" update || true
   "${apt[@]}" -y --download-only --no-install-recommends install libstdc++-12-dev "${libraries[@]}"
   for archive in "$state"/archives/*.deb; do dpkg-deb -x "$archive" "$unpacked"; done
