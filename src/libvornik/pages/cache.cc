@@ -194,9 +194,9 @@ uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* index, uint64_t
   return offsets.size();
 }
 
-uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index) {
+uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index, uint64_t from, uint64_t to) {
   uint64_t count = 0;
-  for (const uint64_t offset : index->pages.offsets(0, UINT64_MAX)) {
+  for (const uint64_t offset : index->pages.offsets(from, to)) {
     ar_page* page = index->pages.find(offset);
     if (page == nullptr || (page->flags & PG_WRITING)) continue;
     ar_page_cache_invalidate_page(page);

@@ -72,8 +72,10 @@ TRELVIK_EXPORT void ar_page_cache_invalidate_page(ar_page* page);
 // The same for the pages with `from` <= offset < `to`; gives their number.
 TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* index,
                                                             uint64_t from, uint64_t to);
-// The same for all but those that are still to be written, of which the storage has no copy yet.
-TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index);
+// The same, but for those that are still to be written, of which the storage has no copy yet.
+TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index,
+                                                        uint64_t from = 0,
+                                                        uint64_t to = UINT64_MAX);
 // Frees all unreferenced pages.
 TRELVIK_EXPORT void ar_page_cache_purge(ar_page_cache* cache);
 

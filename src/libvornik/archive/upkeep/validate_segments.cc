@@ -64,6 +64,7 @@ class segment_check {
   int locate();
   void read_all();
   void read(const wanted_segment& segment);
+  void pass(const wanted_segment& segment);
   int name_the_losses();
 
   ar_validation& v_;
@@ -73,6 +74,7 @@ class segment_check {
   std::unordered_map<uint64_t, uint32_t> lengths_;  // By segment id.
   std::vector<wanted_segment> segments_;
   std::unordered_map<uint64_t, uint32_t> good_lengths_;  // Of the bad ones.
+  uint64_t passed_ = 0;  // No segment that is still to be read begins below this offset.
 };
 
 void segment_check::run() {
@@ -146,9 +148,7 @@ void segment_check::read_all() {
     kiv_co_ref& reader = readers[i % kReaders];
     if (reader) {
       kiv_co_join(std::exchange(reader, {}));
-      const uint64_t bytes = segments_[i - kReaders].info.pages * AR_PAGE_SIZE;
-      ar_progress_add_read(v_.progress, bytes);
-      ar_progress_advance(v_.progress, bytes);
+      pass(segments_[i - kReaders]);
     }
     if (i >= segments_.size() || v_.hopeless()) continue;
     reader = kiv_co_create(kiv_co_ctx(), [this, i] {
@@ -178,6 +178,16 @@ void segment_check::read(const wanted_segment& segment) {
                payload->size, segment.length);
     good_lengths_[segment.id] = payload->size;
   }
+}
+
+// What was read ahead between the segments is mostly nodes that merges have long replaced. The
+// cache favours nodes, and would fill up with them.
+void segment_check::pass(const wanted_segment& segment) {
+  const uint64_t start = segment.info.first_page * AR_PAGE_SIZE;
+  ar_page_cache_invalidate_stored(ar_->io->file_index, std::exchange(passed_, start), start);
+  const uint64_t bytes = segment.info.pages * AR_PAGE_SIZE;
+  ar_progress_add_read(v_.progress, bytes);
+  ar_progress_advance(v_.progress, bytes);
 }
 
 int segment_check::name_the_losses() {

@@ -3,6 +3,7 @@
 // only repeat that finding many times.
 #include <algorithm>
 #include <cinttypes>
+#include <deque>
 #include <set>
 #include <tuple>
 #include <vector>
@@ -77,6 +78,7 @@ class tree_check {
   void check_claims();
 
   void claim_bytes(const char* owner, uint64_t start, uint64_t end);
+  void add_owner(const stream_owner& owner);
   const stream_owner* newest_owner(uint64_t data_id) const;
   segment_tally* find_segment(uint64_t id);
   std::string describe_item(uint64_t data_id) const;
@@ -86,7 +88,7 @@ class tree_check {
   archive* const ar_;
 
   std::set<uint32_t> slice_ids_;
-  std::vector<stream_owner> streams_;
+  std::deque<stream_owner> streams_;  // There may be millions, and a vector doubles as it grows.
   std::vector<segment_tally> segments_;
   std::vector<page_claim> claims_;
   uint64_t linked_names_ = 0;  // Those whose hard-link entry was found.
@@ -183,7 +185,7 @@ int tree_check::check_names() {
 
 int tree_check::check_version(const ar_item_info& version) {
   for (const auto& [id, stream] : version.streams) {
-    streams_.push_back({stream.data_id, version.slice_id, version.data_id});
+    add_owner({stream.data_id, version.slice_id, version.data_id});
   }
   lsm_iter links(*ar_->maps->links);
   const std::string key = lsm_alloc_link_key(version.data_id, version.slice_id, version.name);
@@ -364,6 +366,13 @@ void tree_check::check_claims() {
     }
     if (claim.pages.end > covered) furthest = claim;
   }
+}
+
+// Only a stream's newest owner is asked for, and the versions of a name come newest first.
+void tree_check::add_owner(const stream_owner& owner) {
+  const bool has_newer = !streams_.empty() && streams_.back().data_id == owner.data_id &&
+                         streams_.back().slice_id > owner.slice_id;
+  if (!has_newer) streams_.push_back(owner);
 }
 
 const stream_owner* tree_check::newest_owner(uint64_t data_id) const {

@@ -193,6 +193,20 @@ CO_TEST(Validation, ASliceAnswersOnlyForWhatItShows) {
   ExpectFinding("can't read the header", [&] { return archive_validate_trees(0, ar, nullptr); });
 }
 
+CO_TEST(Validation, LeavesNothingInTheCacheOfWhatLiesBetweenTheSegments) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+  constexpr uint32_t kRounds = 30;
+  for (uint32_t i = 0; i < kRounds; ++i) {
+    ASSERT_EQ(Put(ar, std::to_string(i), Noise(70'000, i)), 0);
+    ASSERT_EQ(archive_commit(ar), 0);  // Each leaves a header and a commit page behind.
+  }
+  ar.Reopen(AR_MODE_READONLY);
+  ASSERT_EQ(archive_validate_segments(0, ar, 0, nullptr), 0);
+  EXPECT_LT(ar_get_global_page_cache()->nr_total, kRounds);
+}
+
 CO_TEST(Validation, NeedsTheKey) {
   const TestStorage storage;
   TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE,
