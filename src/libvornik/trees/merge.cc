@@ -80,6 +80,16 @@ int move_down(lsm& tree, int level, uint32_t seq) {
   return 0;
 }
 
+// Once its first entries show how many a full batch will have. Growing step by step would copy it
+// again and again, each time into fresh memory.
+void make_room_for_full_batch(lsm_mem_tree& batch) {
+  constexpr uint32_t kSampleBytes = 16 << 10;
+  constexpr uint32_t kFullBytes = LSM_BATCH_BYTES + 2 * LSM_MAX_KV_LEN;
+  if (batch.bytes < kSampleBytes || batch.data_capacity >= kFullBytes) return;
+  const auto expected = static_cast<uint32_t>(uint64_t{batch.count} * kFullBytes / batch.bytes);
+  arr_mem_tree_allocate(batch, expected + expected / 2, kFullBytes);
+}
+
 // Of every key the newest entry, from its node straight into the batch.
 int copy_entries(lsm& tree, lsm_merge_state& state) {
   lsm_iter iter;
@@ -238,6 +248,7 @@ int lsm_merge_start(lsm& tree, int from, int to, lsm_merge_state& state) {
 
 int lsm_merge_add(lsm& tree, lsm_merge_state& state, lsm_kv key, lsm_kv value) {
   lsm_mem_tree_add(state.batches[0], key, value);
+  make_room_for_full_batch(state.batches[0]);
   if (tree.golomb) lsm_golomb_merge_add(tree, state, key);
   return state.batches[0].bytes >= LSM_BATCH_BYTES ? lsm_merge_hand_on_leaves(tree, state) : 0;
 }
