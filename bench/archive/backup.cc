@@ -96,7 +96,11 @@ void Backup::StoreSmall(const std::vector<Entry>& batch) {
 void Backup::StoreLarge(const Entry& file) {
   const Platform::UniqueFd source = kiv_co_filejob([&] { return tree_.Open(file); });
   const auto read = [&](uint64_t, std::span<char> room) {
-    return kiv_co_filejob([&] { return Read(source, file, room); });
+    return kiv_co_filejob([&] {
+      const std::size_t size = Read(source, file, room);
+      RequireUnchanged(source, file);
+      return size;
+    });
   };
   Store(file, [&](ar_stream* stream) {
     return Relay(file.Size, read,

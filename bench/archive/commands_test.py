@@ -2,6 +2,7 @@
 
 import os
 import random
+import resource
 import shutil
 import signal
 import subprocess
@@ -13,6 +14,7 @@ from pathlib import Path
 from bench.archive.trees import describe
 
 PROGRAM = Path(os.environ["TRELVIK_BUILD"]) / "bin/archive_bench"
+FORGER = PROGRAM.with_name("archive_forger")
 LOOP, THREAD = [], ["--plain-thread"]
 MIB = 1 << 20
 
@@ -49,6 +51,11 @@ def change(tree):
     (tree / "A").write_bytes(b"was a folder")
     (tree / "a.b").unlink()
     (tree / "a.b").mkdir()
+    (tree / "link").unlink()
+    (tree / "link").mkdir()
+    (tree / "link/b").write_bytes(b"was reached through a link")
+    (tree / "a/b").unlink()
+    (tree / "a/b").symlink_to("0")
 
 
 class Commands(unittest.TestCase):
@@ -58,11 +65,16 @@ class Commands(unittest.TestCase):
         self.environment = {k: v for k, v in os.environ.items() if k != "ARCHIVE_PASSWORD"}
         plant(self.tree)
 
-    def bench(self, way, command, *operands, status=0):
+    def bench(self, way, command, *operands, status=0, **options):
+        """Gives the output, or after a failure the complaint."""
         done = subprocess.run([PROGRAM, *way, command, self.archive, *operands], text=True,
-                              errors="replace", capture_output=True, env=self.environment)
+                              errors="replace", capture_output=True, env=self.environment,
+                              **options)
         self.assertEqual(done.returncode, status, done.stderr)
-        return done.stdout
+        return done.stderr if status else done.stdout
+
+    def forge(self, *words):
+        subprocess.run([FORGER, self.archive, *words], env=self.environment, check=True)
 
     def restored(self, way, *slice_id):
         out = Path(tempfile.mkdtemp(dir=self.folder))
@@ -101,22 +113,77 @@ class Commands(unittest.TestCase):
         self.assert_no_restore(LOOP)
         self.bench(LOOP, "backup", self.tree, status=1)
 
-    def test_a_killed_backup_leaves_the_last_slice(self):
-        first = describe(self.tree)
-        self.bench(LOOP, "backup", self.tree)
+    def interrupted_backup(self, interrupt):
+        """Calls `interrupt` in the midst of a file without an end; gives the backup's status."""
         size = (self.archive / "bench").stat().st_size
-        (self.tree / "fresh").write_bytes(noise(16 * MIB))
         with open(self.tree / "huge", "wb") as huge:
+            huge.write(os.urandom(16 * MIB))
             huge.truncate(1 << 40)
         with subprocess.Popen([PROGRAM, "backup", self.archive, self.tree],
                               env=self.environment) as backup:
-            while backup.poll() is None and (self.archive / "bench").stat().st_size < size + MIB:
-                time.sleep(0.01)
-            backup.kill()
-        self.assertEqual(backup.returncode, -signal.SIGKILL)
+            try:
+                while backup.poll() is None and (self.archive / "bench").stat().st_size < size + MIB:
+                    time.sleep(0.01)
+                interrupt(backup)
+                return backup.wait(timeout=120)
+            finally:
+                backup.kill()
+                (self.tree / "huge").unlink()
+
+    def test_a_killed_backup_leaves_the_last_slice(self):
+        first = describe(self.tree)
+        self.bench(LOOP, "backup", self.tree)
+        self.assertEqual(self.interrupted_backup(lambda backup: backup.kill()), -signal.SIGKILL)
         self.assertEqual(self.restored(LOOP), first)
-        (self.tree / "huge").unlink()
         self.bench(THREAD, "backup", self.tree)
+        self.assertEqual(self.restored(LOOP), describe(self.tree))
+
+    def test_a_file_that_changes_while_it_is_read_is_a_failure(self):
+        self.bench(LOOP, "backup", self.tree)
+        self.assertEqual(self.interrupted_backup(lambda _: os.truncate(self.tree / "huge", 0)), 1)
+
+    def test_an_open_slice_is_not_restored_and_goes_with_the_next_backup(self):
+        self.archive.mkdir()
+        self.forge("open", "file", "stray", "bytes")
+        self.assert_no_restore(LOOP)
+        for way, open_slice, next_slice in [(LOOP, 1, 2), (THREAD, 3, 4)]:
+            self.assertIn("it is unfinished",
+                          self.bench(way, "restore", self.folder / "out", str(open_slice), status=1))
+            self.assertEqual(self.bench(way, "backup", self.tree), f"slice {next_slice}\n")
+            self.assert_no_restore(way, str(open_slice))
+            self.forge("open", "file", "stray", "bytes")
+            self.assertEqual(self.restored(way), describe(self.tree))
+        self.bench(LOOP, "validate")
+
+    def test_nothing_is_restored_outside_the_folder(self):
+        outside = self.folder / "outside"
+        outside.mkdir()
+        self.archive.mkdir()
+        for entries in [["file", "../outside/x", "bytes"],
+                        ["folder", "..", "", "folder", "../outside", "", "file", "../outside/x", ""],
+                        ["file", f"{outside}/x", "bytes"],
+                        ["link", "door", outside, "file", "door/x", "bytes"]]:
+            with self.subTest(entries):
+                self.forge("finished", *entries)
+                self.assert_no_restore(THREAD)
+                self.assertEqual(os.listdir(outside), [])
+
+        self.bench(LOOP, "backup", self.tree)
+        for name, target in [("a", outside), ("ab", outside / "x")]:
+            out = Path(tempfile.mkdtemp(dir=self.folder))
+            (out / name).symlink_to(target)
+            self.bench(LOOP, "restore", out, status=1)
+            self.assertEqual(os.listdir(outside), [])
+
+    def test_no_room_is_a_failure_that_loses_nothing(self):
+        def limit_files():
+            signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
+            resource.setrlimit(resource.RLIMIT_FSIZE, (4 * MIB, 4 * MIB))
+
+        self.bench(LOOP, "backup", self.tree, status=1, preexec_fn=limit_files)
+        self.assert_no_restore(LOOP)
+        self.bench(LOOP, "backup", self.tree)
+        self.bench(LOOP, "restore", self.folder / "out", status=1, preexec_fn=limit_files)
         self.assertEqual(self.restored(LOOP), describe(self.tree))
 
     def test_damage_and_a_file_in_the_way_are_failures(self):

@@ -22,10 +22,19 @@ Result Require(Result result, std::string_view action, std::string_view path) {
   return result;
 }
 
-// As with tar, only root is expected to give files away.
-void RequireOwnerSet(int result, const Entry& entry) {
-  if (result < 0 && errno == EPERM && geteuid() != 0) return;
+// False if it stays the user's own: as with tar, only root is expected to give files away.
+bool OwnerIsSet(int result, const Entry& entry) {
+  if (result < 0 && errno == EPERM && geteuid() != 0) return false;
   Require(result, "set the owner of", entry.Path);
+  return true;
+}
+
+void RequireAsDescribed(const struct stat& status, const Entry& entry) {
+  if (static_cast<uint64_t>(status.st_size) != entry.Size ||
+      status.st_mtim.tv_sec != entry.Modified.tv_sec ||
+      status.st_mtim.tv_nsec != entry.Modified.tv_nsec) {
+    Fail("store", entry.Path, "it changed while it was read");
+  }
 }
 
 void Put(std::string& bytes, uint64_t number, int width) {
@@ -83,9 +92,14 @@ Entry EntryOf(const ar_item_info& item) {
 Tree::Tree(const std::string& folder)
     : root_(Require(open(folder.c_str(), O_RDONLY | O_DIRECTORY), "open", folder)) {}
 
-Entry Tree::Describe(std::string path) const {
+struct stat Tree::Status(const std::string& path) const {
   struct stat status {};
   Require(fstatat(root_.Get(), path.c_str(), &status, AT_SYMLINK_NOFOLLOW), "look at", path);
+  return status;
+}
+
+Entry Tree::Describe(std::string path) const {
+  const struct stat status = Status(path);
   if (!S_ISDIR(status.st_mode) && !S_ISREG(status.st_mode) && !S_ISLNK(status.st_mode)) {
     Fail("store", path, "it is no file, folder or symbolic link");
   }
@@ -114,15 +128,23 @@ std::vector<std::string> Tree::List(const std::string& folder) const {
 }
 
 Platform::UniqueFd Tree::Open(const Entry& file) const {
+  // A pipe that has taken the file's place would otherwise wait for a writer.
   return Platform::UniqueFd(
-      Require(openat(root_.Get(), file.Path.c_str(), O_RDONLY | O_NOFOLLOW), "open", file.Path));
+      Require(openat(root_.Get(), file.Path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK), "open",
+              file.Path));
 }
 
 std::string_view Tree::Load(const Entry& entry, std::span<char> room) const {
   if (room.empty()) return {};
-  if (S_ISREG(entry.Mode)) return {room.data(), Read(Open(entry), entry, room)};
+  if (S_ISREG(entry.Mode)) {
+    const Platform::UniqueFd file = Open(entry);
+    const std::size_t size = Read(file, entry, room);
+    RequireUnchanged(file, entry);
+    return {room.data(), size};
+  }
   const std::size_t size = Require(
       readlinkat(root_.Get(), entry.Path.c_str(), room.data(), room.size()), "read", entry.Path);
+  RequireAsDescribed(Status(entry.Path), entry);
   return {room.data(), size};
 }
 
@@ -148,8 +170,7 @@ void Tree::Save(const Entry& entry, std::string_view content) const {
   const char* path = entry.Path.c_str();
   const std::array times{entry.Accessed, entry.Modified};
   Require(symlinkat(std::string(content).c_str(), root_.Get(), path), "make", path);
-  RequireOwnerSet(fchownat(root_.Get(), path, entry.Owner, entry.Group, AT_SYMLINK_NOFOLLOW),
-                  entry);
+  OwnerIsSet(fchownat(root_.Get(), path, entry.Owner, entry.Group, AT_SYMLINK_NOFOLLOW), entry);
   Require(utimensat(root_.Get(), path, times.data(), AT_SYMLINK_NOFOLLOW), "set times of", path);
 }
 
@@ -167,6 +188,12 @@ std::size_t Read(const Platform::UniqueFd& file, const Entry& entry, std::span<c
   return done;
 }
 
+void RequireUnchanged(const Platform::UniqueFd& file, const Entry& entry) {
+  struct stat status {};
+  Require(fstat(file.Get(), &status), "look at", entry.Path);
+  RequireAsDescribed(status, entry);
+}
+
 void Write(const Platform::UniqueFd& file, const Entry& entry, std::string_view bytes) {
   while (!bytes.empty()) {
     const ssize_t count = write(file.Get(), bytes.data(), bytes.size());
@@ -176,9 +203,12 @@ void Write(const Platform::UniqueFd& file, const Entry& entry, std::string_view 
 
 void Finish(Platform::UniqueFd file, const Entry& entry) {
   const std::array times{entry.Accessed, entry.Modified};
-  // The owner first: changing it clears the set-user-ID bit.
-  RequireOwnerSet(fchown(file.Get(), entry.Owner, entry.Group), entry);
-  Require(fchmod(file.Get(), entry.Mode & kPermissions), "set the mode of", entry.Path);
+  uint32_t mode = entry.Mode & kPermissions;
+  // The owner first: changing it clears the set-ID bits. Without it they would lend other rights.
+  if (!OwnerIsSet(fchown(file.Get(), entry.Owner, entry.Group), entry)) {
+    mode &= ~(S_ISUID | S_ISGID);
+  }
+  Require(fchmod(file.Get(), mode), "set the mode of", entry.Path);
   Require(futimens(file.Get(), times.data()), "set times of", entry.Path);
   Require(close(file.Release()), "write", entry.Path);
 }

@@ -40,7 +40,7 @@ class Tree {
   // The paths in a folder.
   std::vector<std::string> List(const std::string& folder) const;
   Platform::UniqueFd Open(const Entry& file) const;
-  // As much of the content as there is room for.
+  // The content, into room of the entry's size. It must still be as described.
   std::string_view Load(const Entry& entry, std::span<char> room) const;
 
   // None of these replaces anything. A folder gets its attributes when it has been filled.
@@ -51,6 +51,8 @@ class Tree {
   void Save(const Entry& entry, std::string_view content) const;
 
  private:
+  struct stat Status(const std::string& path) const;
+
   Platform::UniqueFd root_;
 };
 
@@ -59,6 +61,9 @@ void MakeFolder(const std::string& path);
 
 // Less than there is room for only at the end of the file.
 std::size_t Read(const Platform::UniqueFd& file, const Entry& entry, std::span<char> room);
+// After reading: what was read of a file that has changed meanwhile may never have been its
+// content.
+void RequireUnchanged(const Platform::UniqueFd& file, const Entry& entry);
 void Write(const Platform::UniqueFd& file, const Entry& entry, std::string_view bytes);
 // Sets the attributes, and closes.
 void Finish(Platform::UniqueFd file, const Entry& entry);
