@@ -28,6 +28,12 @@ TEST(Memory, CountsForEachPlaceAndInTotal) {
   EXPECT_THAT(places, testing::Contains(testing::MatchesRegex("libkiv_io/memory_test.cc:[0-9]+")));
 }
 
+TEST(Memory, AZeroedBlockKeepsNothingOfAnEarlierOne) {
+  __kiv_free(__kiv_asprintf(KIV_MALLOC_SITE, "%099d", 7));
+  const kiv_malloc_ptr<char> block(static_cast<char*>(__kiv_zmalloc(KIV_MALLOC_SITE, 100)));
+  EXPECT_EQ(std::string(block.get(), 100), std::string(100, '\0'));
+}
+
 TEST(MemoryDeathTest, ExhaustionIsFatal) {
   EXPECT_DEATH(kiv_malloc(SIZE_MAX - 4), "no memory for .* at libkiv_io/memory_test.cc");
 }

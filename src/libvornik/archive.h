@@ -132,7 +132,8 @@ TRELVIK_EXPORT int archive_set_compr_lvl(archive* ar, uint8_t level);
 TRELVIK_EXPORT int archive_set_meta(archive* ar, uint32_t key, const char* value);
 
 TRELVIK_EXPORT void archive_set_dedup(archive* ar, bool enabled);
-// 0, the default, cuts streams by their content; 1 at fixed offsets.
+// 0, the default, cuts streams by their content; 1 at fixed offsets. This one alone is not stored:
+// set it after each open.
 TRELVIK_EXPORT void archive_set_chunking_alg(archive* ar, uint8_t algorithm);
 TRELVIK_EXPORT void archive_set_hash_window_width(archive* ar, uint32_t bytes);  // 1 to 4096.
 TRELVIK_EXPORT void archive_set_hash_window_step(archive* ar, uint32_t bytes);   // At least 1.
@@ -157,6 +158,7 @@ TRELVIK_EXPORT void archive_set_flush_on_commit(archive* ar, bool flush);
 TRELVIK_EXPORT void archive_set_time_shift(archive* ar, int64_t ms);
 // Is stored, and changes nothing.
 TRELVIK_EXPORT void archive_set_cold_storage(archive* ar, uint32_t lower_days, uint32_t upper_days);
+// Reads on in pages whose checksum is wrong. Damaged bytes of a stream are still AR_ERR_CORRUPTED.
 TRELVIK_EXPORT void archive_io_set_ignore_crc_errors(archive* ar, bool ignore);
 // How long a network share that has failed is tried again.
 TRELVIK_EXPORT void archive_io_set_reopen_timeout(archive* ar, uint32_t ms);

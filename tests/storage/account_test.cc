@@ -106,6 +106,11 @@ TEST_P(AccountInBoth, TellsItsSpaceAndAboutItsFiles) {
   EXPECT_EQ(usage.data_soft_limit, 1024 * kMiB);
   EXPECT_EQ(usage.data_current, 6);
 
+  uint64_t used = 0;
+  const char* home = version_ == kOrvelProtoV1 ? "/" : "/1#alice";
+  EXPECT_EQ(In([&] { return orvel_get_space_usage_in_dir(client_, home, &used); }), 0);
+  EXPECT_EQ(used, 6);
+
   orvel_file_info info;
   EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/1/b", &info); }), 0);
   EXPECT_EQ(info.size, 2);
@@ -144,6 +149,26 @@ TEST_F(Account, AMissingFileCountsAsDeletedOnlyAfterAnUnansweredAttempt) {
   service_->SetFaults(R"([{"request": "unlink", "nth": 1, "after_bytes": 0}])");
   EXPECT_EQ(Delete("/1/b"), 0);
   EXPECT_THAT(List("/1"), IsEmpty());
+}
+
+TEST_P(AccountInBoth, APlainThreadOpensReadsAndDeletes) {
+  StartWithFiles();
+  orvel_file* file = nullptr;
+  char text[4] = "";
+  ASSERT_EQ(remote_orvel_file_open(client_, &file, "/2/c", kOrvelOpenRead), 0);
+  EXPECT_EQ(remote_orvel_file_pread(file, 1, 3, text), 2);
+  EXPECT_STREQ(text, "CC");
+  EXPECT_EQ(remote_orvel_file_close(file), 0);
+  EXPECT_EQ(remote_orvel_file_close(nullptr), 0);
+
+  orvel_dirlist list;
+  ASSERT_GT(remote_orvel_dirlist_start(client_, "/2", kOrvelDirlistWithInfo, &list), 0);
+  orvel_file_info info;
+  EXPECT_EQ(In([&] { return orvel_file_get_info_path(client_, "/2/c", &info); }), 0);
+  EXPECT_EQ(remote_orvel_dirlist_iter_get_ondisk_size(&list), info.ondisk_size);
+  remote_orvel_dirlist_release(&list);
+  EXPECT_EQ(remote_orvel_file_delete(client_, "/2/c"), 0);
+  EXPECT_EQ(TryOpen("/2/c", kOrvelOpenRead), -KIV_ERR_NOT_FOUND);
 }
 
 TEST_P(AccountInBoth, TheLogTellsOfDeletingAFileThatTheClientHoldsOpen) {

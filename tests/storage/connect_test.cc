@@ -112,8 +112,9 @@ TEST_F(Connecting, ThoseWhoWaitForAFailingConnectionMakeTheirOwn) {
 TEST_F(Connecting, ASilentAddressCostsNoTime) {
   if (TestSupport::StandIn::RanInOwnNetwork()) return;
   std::vector<kiv_netaddr> order;
-  for (uint8_t last : {21, 22, 23})
+  for (uint8_t last : {23, 21, 22})
     order.push_back({kiv_netaddr::family_type::ipv4, {127, 0, 0, last}});
+  sort_netaddrs(order);
   shuffle_netaddrs(order, orvel_k33_hash("1#alice"));
   Start(kiv_format(R"({"storage": [
       {"name": "vuz.test", "port": 44445, "address": "127.0.0.%u", "state": "silent"},

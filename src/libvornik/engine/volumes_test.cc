@@ -58,6 +58,8 @@ CO_TEST(Volumes, ATableHasToFitWhatIsKnown) {
   for (const auto& entry : bad) EXPECT_EQ(Parse(rig.io, {entry}), AR_ERR_CORRUPTED) << entry.first;
   EXPECT_EQ(vol_parse_info(&rig.io, std::vector<uint8_t>(13)), AR_ERR_CORRUPTED);
   EXPECT_EQ(TableOf(rig.io), good);
+  EXPECT_EQ(vol_prev(&rig.io, vol_last(&rig.io))->index, 2u);
+  EXPECT_EQ(vol_prev(&rig.io, vol_first(&rig.io)), nullptr);
   EXPECT_EQ(vol2str(&rig.io, 2 * kMiB + 904), " in vol:2:904");
 
   uint8_t entry[AR_VOL_ENTRY_SIZE];

@@ -3,7 +3,11 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <cstdarg>
+
 #include "libkiv_io/process.h"
+#include "liborvel_client/file.h"
+#include "libvornik/local.h"
 #include "libvornik/remote_api.h"
 #include "tests/support/stand_in.h"
 #include "tests/support/temp_dir.h"
@@ -151,6 +155,44 @@ TEST_F(OrvelBackEnd, HandlesShareAClientAndKeepTheirOwnDeadlines) {
   EXPECT_EQ(remote_file_trunc(file_, 0, &error_), 0);
   EXPECT_EQ(remote_file_close(file_, &error_), 0);
   EXPECT_EQ(Stored("/1/old"), "");
+}
+
+[[gnu::format(printf, 2, 3)]] void SetLogTag(ar_io_file* file, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  remote_file_set_log_tag(file, format, arguments);
+  va_end(arguments);
+}
+
+TEST_F(OrvelBackEnd, AFileWithAClientOfItsOwnTakesTheDefaultDeadlines) {
+  const ar_io_orvel_auth auth = {service_.ClientCertificate().Pem, {}, digest_};
+  const std::string host = service_.Gateway().HostPort;
+  const auto open = [&](const char* path) {
+    return run_in(process_, [&] {
+      return ar_io_open_orvel_file(host, auth, nullptr, nullptr, path, KIV_O_RDONLY, &file_,
+                                   &error_);
+    });
+  };
+  EXPECT_EQ(open("/1/missing"), -8);
+  const ar_io_orvel_timeouts usual = ar_io_orvel_get_dir_timeout(dir_);
+  ar_io_orvel_set_timeout(0, 70'000);
+  ar_io_orvel_set_timeout(7, 1);
+  const int result = open("/1/old");
+  ar_io_orvel_set_ops_timeout(&usual);
+  ASSERT_EQ(result, 0);
+  ar_io_orvel_set_file_timeout(file_, AR_ORVEL_READ + 1, 80'000);
+  ar_io_orvel_set_dir_ops_timeout(dir_, &ar_io_orvel_get_file_timeout(file_));
+  EXPECT_EQ(ar_io_orvel_get_dir_timeout(dir_),
+            (ar_io_orvel_timeouts{70'000, 80'000, 70'000, 70'000, 70'000, 70'000}));
+  EXPECT_NE(ar_io_orvel_get_file_client(file_), ar_io_orvel_get_dir_client(dir_));
+  EXPECT_FALSE(ar_io_dir_is_local(dir_));
+
+  SetLogTag(file_, "ar#%u", 5U);
+  EXPECT_STREQ(orvel_file_get_log_tag(ar_io_file_orvel_get_file(file_)), "ar#5");
+  char text[8] = "";
+  EXPECT_EQ(remote_file_pread(file_, text, sizeof text, 0, &error_), 6);
+  EXPECT_STREQ(text, "backup");
+  EXPECT_EQ(remote_file_close(file_, &error_), 0);
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <typeinfo>
+
 #include "liborvel_client/testing/scripted_peer.h"
 
 namespace {
@@ -38,10 +40,30 @@ TEST(V2Codec, TakesExactlyWhatItWrites) {
               "0002 0005 0001 0000 6100 0001 0002 00 6200");
   ExpectExact(CODEC(req, proxy_session_open),
               u64 + u64 + u64 + "0000000000000000 00000003 0002" + u64 + "6e00");
+  ExpectExact(CODEC(req, proxy_session_close), u64 + u64 + "0000");
   ExpectExact(CODEC(resp, dirlist), "01 0001 02 0002 6100" + u64 + u64 + u64 + "00000001 0002 6100",
               {.request_flags = 3});
   ExpectExact(CODEC(resp, get_info_file), "0002 6100" + u64 + u64 + u64,
               {.trailer = {.long_form = true}});
+}
+
+// The client uses one side of each record. The other must fit it.
+template <class Message>
+void ExpectBothSidesAgree(int (*parse)(std::string_view, Message&),
+                          int (*save)(const Message&, msr_bytes&)) {
+  msr_bytes saved, again;
+  Message message{};
+  ASSERT_EQ(save(message, saved), 0) << typeid(Message).name();
+  ASSERT_EQ(parse(saved.view(), message), 0) << typeid(Message).name();
+  ASSERT_EQ(save(message, again), 0);
+  EXPECT_EQ(again.view(), saved.view());
+}
+
+TEST(V2Codec, EveryMessageParsesAsItWasSaved) {
+#define ORVEL_V2_CODEC(side, word) \
+  ExpectBothSidesAgree(orvel_onwire_##side##_parse_##word, orvel_onwire_##side##_save_##word);
+  ORVEL_V2_ALL_CODECS
+#undef ORVEL_V2_CODEC
 }
 
 TEST(V2Codec, RefusesBrokenStringsAndCounts) {

@@ -3,6 +3,7 @@
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/engine/volumes.h"
 #include "libvornik/inspect.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/trees/merge.h"
@@ -194,6 +195,24 @@ TEST(Dumps, AHeaderIsTakenFromPagesOnlyIfItIsWhole) {
   EXPECT_EQ(size_taken(5000, 1), 0);
   EXPECT_EQ(size_taken(1023, 1), 0);
   EXPECT_EQ(size_taken(UINT32_MAX, 1), 0);
+}
+
+CO_TEST(Dumps, AHeaderGivesAnEngineItsVolumes) {
+  std::vector<uint8_t> table(2 * AR_VOL_ENTRY_SIZE);
+  const ar_vol second(1, 1 << 20);
+  vol_to_disk(&second, &table[AR_VOL_ENTRY_SIZE]);
+  ar_hdr_items items;
+  items[AR_HDR_VOLUMES] = table;
+  const std::vector<uint8_t> stream = hdr_join({}, items);
+
+  const TestStorage storage;
+  ar_io io;
+  ar_io_set_dir(&io, storage, TestArchive::kName, AR_MODE_READONLY);
+  EXPECT_EQ(archive_hdr_parse_volumes(&io, std::span(stream).first(stream.size() - 4)),
+            AR_ERR_CORRUPTED);
+  EXPECT_EQ(archive_hdr_parse_volumes(&io, stream), 0);
+  EXPECT_EQ(vol_last(&io)->start, second.start);
+  EXPECT_EQ(ar_io_fini(&io, nullptr), 0);
 }
 
 }  // namespace

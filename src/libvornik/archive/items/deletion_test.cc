@@ -93,6 +93,16 @@ CO_TEST(Deletion, StopsAtAnItemThatIsBeingWritten) {
   archive_item_batch_destroy(batch);
 }
 
+TEST(Deletion, ABatchTakesEmptyRecordsUpToItsCapacityAndMovesNone) {
+  ar_item_batch* batch = archive_item_batch_create(100);
+  ASSERT_EQ(archive_item_batch_add_init(batch, 1), 1);
+  const ar_item_info* first = archive_item_batch_item(batch, 0);
+  EXPECT_EQ(archive_item_batch_add_init(batch, UINT32_MAX), 99);
+  EXPECT_EQ(archive_item_batch_size(batch), archive_item_batch_capacity(batch));
+  EXPECT_EQ(archive_item_batch_item(batch, 0), first);
+  archive_item_batch_destroy(batch);
+}
+
 CO_TEST(Deletion, OfAStreamLeavesItsOlderVersion) {
   ArchiveWithSlice ar;
   Patch(ar, "a", 0, "old", 5);

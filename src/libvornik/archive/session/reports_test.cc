@@ -1,5 +1,7 @@
 #include "libvornik/archive/session/reports.h"
 
+#include <cstdlib>
+
 #include "libkiv_io/testing/captured_log.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/test_archive.h"
@@ -61,6 +63,29 @@ CO_TEST(Reports, TheMaskSelectsTheStatisticsAndAReaderHasFewer) {
   EXPECT_THAT(logged([&] { archive_state_dump(0, ar); }), Contains(HasSubstr("slices=1 user=0MB")));
   ar.Reopen(AR_MODE_READONLY);
   EXPECT_THAT(logged(dump), ElementsAre());
+}
+
+CO_TEST(Reports, TheEnvironmentSelectsTheStatisticsOfTheClose) {
+  const int usual_level = __kiv_log_level;
+  kiv_set_log_level(KIV_LOG_INFO);
+  const std::pair<const char*, std::string> cases[] = {
+      {"0", ""}, {"0x24", "CS"}, {"010", "W"}, {"12", "CW"}, {nullptr, "CWS"}};
+  for (const auto& [mask, expected] : cases) {
+    TestStorage storage;
+    TestArchive ar(storage);
+    BackUp(ar, {{"item", "bytes"}});
+    mask ? setenv("AR_STATS_DUMP", mask, 1) : unsetenv("AR_STATS_DUMP");
+    const CapturedLog log;
+    ASSERT_EQ(ar.Close(), 0);
+    std::string seen;
+    for (const std::string& line : log.Lines()) {
+      if (line.find(": commits: ") != line.npos) seen += 'C';
+      if (line.find(": wait stats: ") != line.npos) seen += 'W';
+      if (line.find(": segments: own=") != line.npos) seen += 'S';
+    }
+    EXPECT_EQ(seen, expected);
+  }
+  kiv_set_log_level(usual_level);
 }
 
 }  // namespace

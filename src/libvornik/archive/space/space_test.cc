@@ -46,6 +46,23 @@ CO_TEST(Space, FreedPagesComeBackOnlyInRewriteModeAndAfterTheirCommit) {
   EXPECT_EQ(WriteRawPages(ar, 10).start, run.start + 712);
 }
 
+CO_TEST(Space, AReservationThatMustNotGrowTheArchiveTakesFreedPagesOrNone) {
+  const TestStorage storage;
+  TestArchive ar(storage, kRewrite);
+  const ar_page_range run = FreedRun(ar);
+  uint64_t start = 0;
+  const auto reserve = [&] {
+    const std::lock_guard lock(ar->space->write_mutex);
+    return ar_space_preallocate_notail(ar, 10, &start);
+  };
+  EXPECT_EQ(reserve(), AR_SPACE_NOTHING_REUSABLE);
+  ar.Reopen(AR_MODE_REWRITE);
+  EXPECT_EQ(reserve(), 0);
+  EXPECT_EQ(start, run.start);
+  EXPECT_EQ(WriteRawPages(ar, 10).start, run.start + 10);
+  ar.Abandon();
+}
+
 CO_TEST(Space, AReaderKeepsFreedPagesAlsoWithSeveralVolumes) {
   const TestStorage storage;
   TestArchive ar(storage, kRewrite, SplitAt(1 << 20));
