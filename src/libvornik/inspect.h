@@ -13,7 +13,6 @@
 #include "platform/export.h"
 
 struct archive;
-struct ar_io;
 
 // Whether a file's name ends like an archive's, in any case of letters.
 TRELVIK_EXPORT bool archive_check_file_ext(std::string_view name);
@@ -58,9 +57,10 @@ struct ar_dump_request {
   uint32_t flags = 0;
 };
 
-// One object for each volume, with the pages that the flags select. The engine (engine/io.h) is
-// bound to the archive's directory and name.
-TRELVIK_EXPORT int archive_dump_all_pages(ar_io* io, const ar_dump_request* request);
+// One object for each volume of an archive that need not be open, with the pages that the flags
+// select.
+TRELVIK_EXPORT int archive_dump_all_pages(ar_io_dir* dir, const std::string& name,
+                                          const ar_dump_request* request, ar_error* error);
 
 // The text for between the quotes of a JSON string.
 TRELVIK_EXPORT std::string archive_json_escape_string(std::string_view text);

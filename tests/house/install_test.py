@@ -40,6 +40,10 @@ class Installed(unittest.TestCase):
         self.assertEqual(len(libraries), 5)
         for file in program, *libraries:
             self.assertIn("BIND_NOW", run("readelf", "--dynamic", file), file)
+            if not SANITIZE:
+                self.assertIn("__stack_chk_fail", run("nm", "--dynamic", file), file)
+        if not SANITIZE:
+            self.assertRegex(run("nm", "--dynamic", program), r"printf_chk@")
 
     def test_each_header_compiles_alone(self):
         include = self.prefix / "include/trelvik"

@@ -32,6 +32,11 @@ umap_ext ondisk2umap_ext(const uint8_t* key, bool deleted) {
           .deallocated = (word & DEALLOCATED) != 0};
 }
 
+void umap_hdr_ext2ondisk(const umap_ext& ext, uint8_t* record) {
+  std::copy_n(umap_ext2ondisk(ext).begin(), DELETED_AT, record);
+  record[DELETED_AT] = ext.deleted;
+}
+
 umap_ext ondisk_hdr2umap_ext(const uint8_t* record) {
   return ondisk2umap_ext(record, record[DELETED_AT] != 0);
 }
@@ -195,8 +200,7 @@ std::vector<uint8_t> lsm_umap_mem_nodes_save(std::span<const umap_ext> records) 
   std::vector<uint8_t> bytes(get_umap_nodes_ondisk_size(records.size()));
   uint8_t* to = bytes.data();
   for (const umap_ext& ext : records) {
-    std::copy_n(umap_ext2ondisk(ext).begin(), DELETED_AT, to);
-    to[DELETED_AT] = ext.deleted;
+    umap_hdr_ext2ondisk(ext, to);
     to += RECORD_SIZE;
   }
   return bytes;

@@ -1,5 +1,6 @@
 #include "libvornik/archive/format/header.h"
 #include "libvornik/archive/inspect/header_dump.h"
+#include "libvornik/archive/inspect/page_dump.h"
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/test_archive.h"
@@ -64,9 +65,10 @@ Dump Headers(const TestStorage& storage, uint32_t volume = AR_ANY_VOLUME,
 
 Dump Pages(const TestStorage& storage, const ar_dump_request& request, bool canceled = false) {
   return Dump([&] {
+    if (!canceled) return archive_dump_all_pages(storage, TestArchive::kName, &request, nullptr);
     ar_io io;
     ar_io_set_dir(&io, storage, TestArchive::kName, AR_MODE_READONLY);
-    if (canceled) ar_io_cancel(&io);
+    ar_io_cancel(&io);
     const int result = archive_dump_all_pages(&io, &request);
     EXPECT_EQ(ar_io_fini(&io, nullptr), 0);
     return result;

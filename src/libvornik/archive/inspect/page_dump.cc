@@ -1,5 +1,5 @@
 // `archive_dump_all_pages`. It reads the files themselves, so it also shows what no commit names.
-#include "libvornik/engine/page_dump.h"
+#include "libvornik/archive/inspect/page_dump.h"
 
 #include <algorithm>
 #include <cinttypes>
@@ -8,6 +8,7 @@
 #include "libkiv_io/log.h"
 #include "libvornik/archive/inspect/header_dump.h"
 #include "libvornik/archive/inspect/printers.h"
+#include "libvornik/engine/page_dump.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/packing/filter_record.h"
 #include "libvornik/packing/node.h"
@@ -188,4 +189,13 @@ int archive_dump_all_pages(ar_io* io, const ar_dump_request* request) {
     if (dumped == AR_ERR_CANCELED) break;
   }
   return result;
+}
+
+int archive_dump_all_pages(ar_io_dir* dir, const std::string& name, const ar_dump_request* request,
+                           ar_error* error) {
+  ar_io io;
+  ar_io_set_dir(&io, dir, name, AR_MODE_READONLY);
+  const int result = archive_dump_all_pages(&io, request);
+  const int closed = ar_io_fini(&io, error);
+  return result < 0 ? result : closed;
 }
