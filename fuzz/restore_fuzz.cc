@@ -11,6 +11,7 @@
 
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/testing/chunk_tape.h"
+#include "trelvik/file/utils.h"
 
 namespace {
 
@@ -52,6 +53,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const bool failed = dir.HasError();
 
   const auto entry = dir.GetIterator(request.Name);
+  // For root the entry may have become immutable, and would stand in the way of the next input.
+  if (entry) static_cast<void>(SetMacFlags(dir, request.Name, 0));
   if (entry && IsDirectory(entry->FileType())) {
     dir.RemoveDir(request.Name);
   } else {
