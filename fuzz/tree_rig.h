@@ -101,7 +101,8 @@ class TreeRig {
     // A damaged record may have given a filter to a level that is not in use.
     tree_->nr_ctree = tree_->nr_max_ctree;
     if (kind_ == MapKind::kUnused || Sound(lsm_merge_rewrite(*tree_)) < 0) return;
-    if (Validate() != 0) std::abort();
+    // A c0 that cannot be unpacked takes no part in merges: it stays, and so does the finding.
+    if ((Validate() != 0) != tree_->encrypted_c0.has_value()) std::abort();
   }
 
  private:
