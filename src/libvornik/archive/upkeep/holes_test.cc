@@ -78,14 +78,15 @@ CO_TEST(Holes, NineOfTenSlicesGoBackToTheStorage) {
   }
 }
 
+// What the second process does, while the first one reads.
+void RemoveFirstSlice(const TestStorage& storage) {
+  const TestArchive ar(storage, AR_MODE_APPEND);
+  EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  EXPECT_EQ(archive_punch_holes(ar), 0);
+}
+
 CO_TEST(Holes, AReaderInAnotherProcessKeepsItsSlices) {
-  if (const auto address = FirstProcessSays()) {
-    const TestStorage storage(*address);
-    const TestArchive ar(storage, AR_MODE_APPEND);
-    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
-    EXPECT_EQ(archive_punch_holes(ar), 0);
-    return;
-  }
+  if (const auto address = FirstProcessSays()) return RemoveFirstSlice(TestStorage(*address));
   for (const Storage kind : kAllStorages) {
     SCOPED_TRACE(kind);
     const TestStorage storage(kind);
@@ -105,13 +106,7 @@ CO_TEST(Holes, AReaderInAnotherProcessKeepsItsSlices) {
 
 // Such a gateway knows no lock for readers, so none can keep the holes from being punched.
 CO_TEST(Holes, UnderProtocolVersion2AReaderIsToldThatItHasLostItsSlices) {
-  if (const auto address = FirstProcessSays()) {
-    const TestStorage storage(*address);
-    const TestArchive ar(storage, AR_MODE_APPEND);
-    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
-    EXPECT_EQ(archive_punch_holes(ar), 0);
-    return;
-  }
+  if (const auto address = FirstProcessSays()) return RemoveFirstSlice(TestStorage(*address));
   for (const bool session_is_lost : {false, true}) {
     const TestStorage storage(Storage::kService);
     storage.service().Tell("configure", R"({"gateway": {"capabilities": {"proto_v2": true}}})");
