@@ -1,12 +1,12 @@
 // The notary map under random work. Its proofs are checked as a stranger would: with SHA-256 alone.
 
 #include <gtest/gtest.h>
-#include <openssl/sha.h>
 
 #include <map>
 
 #include "libkiv_io/testing/co_test.h"
 #include "libvornik/maps/notary_proofs.h"
+#include "libvornik/testing/notary_fold.h"
 #include "libvornik/trees/testing/dice.h"
 #include "libvornik/trees/testing/owner.h"
 #include "tests/support/temp_dir.h"
@@ -14,15 +14,6 @@
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-
-Bytes Fold(Bytes hash, const std::vector<Bytes>& siblings) {
-  for (const Bytes& sibling : siblings) {
-    Bytes text = std::min(hash, sibling);
-    for (const uint8_t byte : std::max(hash, sibling)) text.push_back(byte);
-    SHA256(text.data(), text.size(), hash.data());
-  }
-  return hash;
-}
 
 class NotaryModel {
  public:

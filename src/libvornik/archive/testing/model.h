@@ -3,7 +3,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <openssl/sha.h>
 
 #include <algorithm>
 #include <map>
@@ -14,6 +13,7 @@
 #include "libvornik/archive/testing/open_item.h"
 #include "libvornik/item_list.h"
 #include "libvornik/notary.h"
+#include "libvornik/testing/notary_fold.h"
 
 namespace ArchiveModel {
 
@@ -78,17 +78,6 @@ inline testing::AssertionResult SameBytes(std::string_view read, std::string_vie
          << at - read.begin() << (read.size() < 60 ? ": " + std::string(read) : "");
 }
 
-inline Hash Fold(const lsm_notary_proof& proof) {
-  Hash hash = proof.leaf_hash;
-  for (const Hash& sibling : proof.entries) {
-    Hash both = std::min(hash, sibling);
-    const Hash& larger = std::max(hash, sibling);
-    both.insert(both.end(), larger.begin(), larger.end());
-    SHA256(both.data(), both.size(), hash.data());
-  }
-  return hash;
-}
-
 inline void ExpectNotarisation(archive* ar, const ar_item_info& info, const Hash& hash,
                                const NotaryRoots& roots) {
   ASSERT_EQ(info.notary_id != 0, !hash.empty());
@@ -101,7 +90,7 @@ inline void ExpectNotarisation(archive* ar, const ar_item_info& info, const Hash
   EXPECT_EQ(result, roots.contains(hash) ? 0 : AR_ERR_NOT_FOUND);
   if (result == 0 && roots.contains(hash)) {
     EXPECT_EQ(proof->leaf_hash, hash);
-    EXPECT_EQ(Fold(*proof), roots.at(hash));
+    EXPECT_EQ(Fold(proof->leaf_hash, proof->entries), roots.at(hash));
   }
   archive_notary_proof_free(proof);
 }

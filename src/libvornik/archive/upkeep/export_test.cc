@@ -1,11 +1,10 @@
-#include <openssl/sha.h>
-
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/open_item.h"
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/remote_api.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
+#include "libvornik/testing/notary_fold.h"
 
 namespace {
 
@@ -145,17 +144,6 @@ CO_TEST(SliceExport, TheCopyShowsTheSameWhateverItBuildsOn) {
   }
 }
 
-Hash Fold(const lsm_notary_proof& proof) {
-  Hash hash = proof.leaf_hash;
-  for (const Hash& sibling : proof.entries) {
-    Hash both = std::min(hash, sibling);
-    const Hash& larger = std::max(hash, sibling);
-    both.insert(both.end(), larger.begin(), larger.end());
-    SHA256(both.data(), both.size(), hash.data());
-  }
-  return hash;
-}
-
 void Protect(archive* ar, const char* password, uint8_t compression) {
   archive_encr_set_engine(ar, get_openssl_engine());
   ASSERT_EQ(archive_encr_set_alg(ar, AR_ENCR_AES_256_GCM), 0);
@@ -205,7 +193,8 @@ CO_TEST(SliceExport, CopiesOnlyTheChangesUnderOtherKeysAndKeepsTheProofs) {
   const ar_item_info renamed = InfoOf(target, "new name");
   lsm_notary_proof* proof = nullptr;
   ASSERT_EQ(archive_notary_proof_query(target, &renamed, &proof), 0);
-  EXPECT_EQ(std::pair(proof->leaf_hash, Fold(*proof)), std::pair(Hash(32, 'o'), root));
+  EXPECT_EQ(std::pair(proof->leaf_hash, Fold(proof->leaf_hash, proof->entries)),
+            std::pair(Hash(32, 'o'), root));
   archive_notary_proof_free(proof);
 }
 
