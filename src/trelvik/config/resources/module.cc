@@ -3,9 +3,11 @@
 #include "platform/bundle_resources.h"
 #include "trelvik/config/resources/languages.h"
 #include "trelvik/core/host/module_path.h"
+#include "trelvik/core/host/strangers_file.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/threads/lock_guard.h"
 #include "trelvik/core/threads/mutex.h"
+#include "trelvik/file/file_error.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/zip/zip_file.h"
 
@@ -36,6 +38,14 @@ Common::StringView WithoutExtension(Common::StringView path) {
   return last != path.npos && last != 0 && path[last] == u'.' ? path.substr(0, last) : path;
 }
 
+// Whoever may read the module can lock it for as long as he likes, so we do without a refused lock.
+std::unique_ptr<ri_file> OpenLocation(rio_dir& files, const Common::String& location) {
+  if (Common::MayBeAStrangers(Common::ConvertToUtf8(location))) return nullptr;
+  std::unique_ptr<ri_file> file = files.OpenI(location, lock_mode::whole_file);
+  if (file || files.last_error.Code() != kFileLockError) return file;
+  return files.OpenI(location, lock_mode::byte_ranges);
+}
+
 bool Usable(const FileHandle* file) { return file != nullptr && !file->HasError(); }
 
 }  // namespace
@@ -55,7 +65,7 @@ ModulePtr OpenModule(Common::StringView path) {
   if (path.empty()) return nullptr;
   const std::unique_ptr<rio_dir> files = OpenOSFiles();
   for (const Common::String& location : ModuleLocations(path)) {
-    std::unique_ptr<ri_file> file = files->OpenI(location, lock_mode::whole_file);
+    std::unique_ptr<ri_file> file = OpenLocation(*files, location);
     if (!file) continue;
     std::unique_ptr<si_dir> archive = OpenZipFile(std::move(file));
     return ModulePtr(archive ? new ModuleHandle(std::move(archive)) : nullptr);

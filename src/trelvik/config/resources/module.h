@@ -33,8 +33,8 @@ using FilePtr = std::unique_ptr<FileHandle, Closer>;
 // Where the module of the program at `path` is looked for, in this order.
 std::vector<Common::String> ModuleLocations(Common::StringView path);
 
-// Opens the first of those files that can be opened; null when there is none, or when that is no
-// zip archive.
+// Opens the first of those files that can be opened and is no stranger's
+// (trelvik/core/host/strangers_file.h); null when there is none, or when that is no zip archive.
 ModulePtr OpenModule(Common::StringView path);
 
 // Opens a file in the given locale or, without one, in the best language that has it.

@@ -10,6 +10,7 @@
 #include "trelvik/config/resources/string_resources.h"
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/error_data.h"
+#include "trelvik/core/host/strangers_file.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file.h"
 #include "trelvik/file/file_error.h"
@@ -66,7 +67,10 @@ ResourceApi::XmlHandle* OpenStringResources(ResourceApi::ModuleHandle* module) {
   std::fprintf(stderr, "The program's texts (%s) are missing or damaged. Looked for them in:\n",
                kMessageFileName);
   for (const auto& location : ResourceApi::ModuleLocations(FileUtils::GetFullPathOfExecutable())) {
-    std::fprintf(stderr, "  %s\n", Common::ConvertToUtf8(location).c_str());
+    const std::string path = Common::ConvertToUtf8(location);
+    const bool strangers = Common::MayBeAStrangers(path);
+    std::fprintf(stderr, "  %s%s\n", path.c_str(),
+                 strangers ? " (another user may have written it)" : "");
   }
   std::abort();
 }

@@ -1,6 +1,9 @@
 #include "trelvik/config/resources/program_resources.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -71,6 +74,13 @@ class InstalledProgram : public testing::Test {
     return PackModule(files);
   }
 
+  // Gives the program its module as a part of its own file.
+  void Append(const std::string& module) const {
+    fs::remove(program_);  // One that has just run may still count as busy.
+    WriteFile(program_, ReadFile(ProgramPath("resource_probe")) + module);
+    fs::permissions(program_, fs::perms::owner_all);
+  }
+
   CommandResult Run(const std::string& command, const std::string& languages = "en") const {
     return RunCommand("ulimit -c 0; TARVION_LANGUAGE_LIST=" + ShellQuote(languages) + " exec " +
                       ShellQuote(program_) + ' ' + command + " 2>&1");
@@ -91,11 +101,28 @@ TEST_F(InstalledProgram, FindsItsTextsFromInsideTheFirstFileOperation) {
     EXPECT_EQ(Run("text", "de;fr").output, expected) << place;
     fs::remove(place);
   }
-  // A new file, since one that has just run may still count as busy.
-  fs::remove(program_);
-  WriteFile(program_, ReadFile(ProgramPath("resource_probe")) + Module());
-  fs::permissions(program_, fs::perms::owner_all);
+  Append(Module());
   EXPECT_EQ(Run("text").output, expected);
+}
+
+TEST_F(InstalledProgram, ReadsAModuleThatSomebodyKeepsLocked) {
+  WriteFile(beside_, Module());
+  const int reader = open(beside_.c_str(), O_RDONLY | O_CLOEXEC);
+  ASSERT_EQ(flock(reader, LOCK_EX), 0);
+  EXPECT_THAT(Run("text").output, testing::StartsWith("The file does not exist.\n"));
+  close(reader);
+}
+
+TEST_F(InstalledProgram, PassesOverAStrangersModule) {
+  Append(Module({{"cert_bundle.pem", "ours"}}));
+  WriteFile(beside_, Module({{"cert_bundle.pem", "theirs"}}));
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=theirs\n"));
+  if (chown(beside_.c_str(), 65533, -1) != 0) GTEST_SKIP() << "needs a second user";
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=ours\n"));
+
+  fs::remove(program_);
+  fs::copy_file(ProgramPath("resource_probe"), program_);
+  EXPECT_THAT(Run("text").output, HasSubstr("probe.dat (another user may have written it)\n"));
 }
 
 TEST_F(InstalledProgram, SaysWhereItLookedBeforeItGivesUp) {

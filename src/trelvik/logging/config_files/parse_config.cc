@@ -1,14 +1,13 @@
 #include "trelvik/logging/config_files/parse_config.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 
-#include "platform/executable_path.h"
 #include "platform/unique_fd.h"
 #include "trelvik/config/xml/document.h"
+#include "trelvik/core/host/strangers_file.h"
 #include "trelvik/file/file.h"
 #include "trelvik/logging/config_files/statements.h"
 #include "trelvik/logging/events/self_trace.h"
@@ -29,15 +28,7 @@ class FileStream final : public i_file {
     if (!file_) last_error = FileError(LINE_TAG, kFileOpenError);
   }
 
-  // A configuration can empty, delete and make files in our name, and the program may lie in a
-  // folder where everybody can leave one.
-  bool MayBeAStrangers() const {
-    struct stat file;
-    struct stat program;
-    if (fstat(file_.Get(), &file) != 0 || (file.st_mode & S_IWOTH) != 0) return true;
-    if (file.st_uid == geteuid() || file.st_uid == 0) return false;
-    return stat(Platform::ExecutablePath().c_str(), &program) != 0 || file.st_uid != program.st_uid;
-  }
+  int Descriptor() const { return file_.Get(); }
 
   using i_file::Read;
   void Read(void* buffer, size_t size, size_t& done) override {
@@ -58,7 +49,10 @@ void ApplyDocument(const xml_parser::tag& root) {
 
 void ProcessFile(const std::string& path) {
   FileStream stream(path);
-  if (!stream.HasError() && stream.MayBeAStrangers()) return LogTrace("Skip %s", path.c_str());
+  // A configuration can empty, delete and make files in our name.
+  if (!stream.HasError() && Common::MayBeAStrangers(path, stream.Descriptor())) {
+    return LogTrace("Skip %s", path.c_str());
+  }
   LogTrace("Processing %s", path.c_str());
   xml_parser document;
   uint32_t line = 0;

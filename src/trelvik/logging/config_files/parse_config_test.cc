@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "trelvik/logging/testing/fixtures.h"
 
 namespace Logging::Testing {
@@ -12,6 +14,8 @@ using testing::ElementsAre;
 using testing::FieldsAre;
 using testing::IsSupersetOf;
 using TestSupport::WriteFile;
+
+constexpr uid_t kStranger = 65533;
 
 class ParseConfigTest : public LoggingTest {
  protected:
@@ -134,8 +138,19 @@ TEST_F(ParseConfigTest, AFileThatAStrangerCouldHaveWrittenIsSkipped) {
   chmod(path.c_str(), 0646);
   expect_skipped();
   chmod(path.c_str(), 0644);
-  if (chown(path.c_str(), 65533, -1) != 0) GTEST_SKIP() << "needs a second user";
+  if (chown(path.c_str(), kStranger, -1) != 0) GTEST_SKIP() << "needs a second user";
   expect_skipped();
+
+  // Neither may he choose which of our files is obeyed.
+  ASSERT_EQ(chown(path.c_str(), 0, -1), 0);
+  std::filesystem::rename(path, folder_ / "ours");
+  std::filesystem::create_symlink("ours", folder_ / "theirs");
+  ASSERT_EQ(lchown((folder_ / "theirs").c_str(), kStranger, -1), 0);
+  std::filesystem::create_symlink("theirs", path);
+  expect_skipped();
+  ASSERT_EQ(lchown((folder_ / "theirs").c_str(), 0, -1), 0);
+  ParseConfig(folder_.Path(), "", InitConfig::kAllFiles);
+  EXPECT_THAT(Logger().GetChannels(), ElementsAre("a", "logging-trace"));
 }
 
 }  // namespace
