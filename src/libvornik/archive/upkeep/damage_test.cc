@@ -1,0 +1,132 @@
+// Damage behind a confirmed commit is repaired or reported. It never brings back the commit before.
+// Disabled until a commit has a second page.
+#include "libkiv_io/format.h"
+#include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/raw.h"
+#include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/pages/format.h"
+#include "libvornik/testing/content.h"
+#include "libvornik/testing/volatile_disk.h"
+
+namespace {
+
+struct Case {
+  const char* name;
+  VolatileDisk::Kind kind;
+  ar_mode mode;
+  bool second_in_new_volume;
+};
+
+// The archive's description tells which backup was committed last. Creating a slice commits too.
+void BackUpAs(const char* name, archive* ar) {
+  BackUp(ar, {{name, Noise(9000, *name)}});
+  ASSERT_EQ(archive_set_meta(ar, AR_META_DESCRIPTION, name), 0);
+  ASSERT_EQ(archive_commit(ar), 0);
+}
+
+class DamagedArchive {
+ public:
+  explicit DamagedArchive(const Case& its) : case_(its), disk_(its.kind, 1) {
+    TestArchive ar(disk_.dir(), its.mode | AR_OPEN_CREATE);
+    BackUpAs("first", ar);
+    for (const auto& [name, file] : disk_.state.seen) {
+      first_sizes_[file] = disk_.state.files[file].seen.size();
+    }
+    if (its.second_in_new_volume) {
+      EXPECT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+    }
+    BackUpAs("second", ar);
+    EXPECT_EQ(ar.Close(), 0);
+    disk_.state.durable = disk_.state.seen;
+    disk_.state.unsynced.clear();
+    for (auto& [number, file] : disk_.state.files) file = {file.seen, file.seen, {}};
+    whole_ = disk_.state;
+  }
+
+  // Damages each page behind the first commit in each way. Gives what went wrong, and after which.
+  std::map<std::string, std::vector<int>> TryAll() {
+    std::map<std::string, std::vector<int>> wrong;
+    for (const auto& [name, number] : whole_.seen) {
+      const size_t size = whole_.files[number].seen.size();
+      for (size_t at = first_sizes_[number]; at < size; at += AR_PAGE_SIZE) {
+        for (int damage = 0; damage < kDamages; ++damage) {
+          const std::string result = Try(number, at, damage);
+          if (result.empty()) continue;
+          wrong[kiv_format("%s: page %zu of %s: %s", case_.name, at / AR_PAGE_SIZE, name.c_str(),
+                           result.c_str())]
+              .push_back(damage);
+        }
+      }
+    }
+    return wrong;
+  }
+
+ private:
+  static constexpr int kZeros = 32;  // Below it is the number of a flipped bit.
+  static constexpr int kNoise = 33;
+  static constexpr int kDamages = 34;
+
+  std::string Try(int number, size_t at, int damage) {
+    disk_.state = whole_;
+    std::string page = whole_.files[number].seen.substr(at, AR_PAGE_SIZE);
+    const uint8_t type = page[1];
+    if (damage == kZeros) {
+      page.assign(page.size(), '\0');
+    } else if (damage == kNoise) {
+      page = Noise(page.size(), at);
+    } else {
+      page[damage / 8] = static_cast<char>(page[damage / 8] ^ (1 << damage % 8));
+    }
+    VolatileDisk::File& file = disk_.state.files[number];
+    for (std::string* bytes : {&file.seen, &file.durable}) bytes->replace(at, page.size(), page);
+
+    // There are two commit pages, and one flipped bit can be put right.
+    const bool harmless = type == AR_PAGE_CI || (type == AR_PAGE_HDR && damage < kZeros);
+    const std::string shown = Opened();
+    if (shown == "first" || (harmless && shown != "second")) return "it opens as " + shown;
+    LoseAWriter(at / AR_PAGE_SIZE + damage);
+    const std::string later = Opened();
+    if (later == "first" || (harmless && later != "second" && later != "third")) {
+      return "after a writer was lost it opens as " + later;
+    }
+    return {};
+  }
+
+  // The description, or the failure.
+  std::string Opened() {
+    TestArchive ar;
+    EmptyPageCache();
+    const int result = ar.Open(disk_.dir(), AR_MODE_READONLY);
+    return result == 0 ? archive_get_meta(ar, AR_META_DESCRIPTION) : ar_strerror(result);
+  }
+
+  // It is killed, or the power fails, at one of the syncs up to that of its commit.
+  void LoseAWriter(size_t variant) {
+    EmptyPageCache();
+    disk_.DieInSyncAfter(static_cast<int>(variant % 7));
+    TestArchive ar;
+    if (ar.Open(disk_.dir(), case_.mode) == 0) {
+      archive_set_meta(ar, AR_META_DESCRIPTION, "third");
+      AddRawEntries(ar, 0, 20);
+      archive_commit(ar);
+      ar.Abandon();
+    }
+    variant % 2 == 0 ? disk_.Revive() : disk_.CutPower();
+  }
+
+  const Case case_;
+  VolatileDisk disk_;
+  std::map<int, size_t> first_sizes_;
+  VolatileDisk::State whole_;
+};
+
+CO_TEST(ArchiveDamage, DISABLED_NeverBringsBackTheCommitBeforeTheLast) {
+  for (const Case& each : {Case{"append", VolatileDisk::kLocal, AR_MODE_APPEND, false},
+                           {"rewrite", VolatileDisk::kLocal, AR_MODE_REWRITE, false},
+                           {"volumes", VolatileDisk::kLocal, AR_MODE_APPEND, true},
+                           {"append only", VolatileDisk::kAppendOnly, AR_MODE_APPEND, false}}) {
+    EXPECT_THAT(DamagedArchive(each).TryAll(), testing::IsEmpty());
+  }
+}
+
+}  // namespace
