@@ -20,7 +20,7 @@ inline const Common::Credentials kBob(u"bob@example.com", u"two words");
 inline constexpr char kBobsCode[] = "492817";
 
 inline constexpr char kTinyproxy[] =
-    R"({"proxy": {"tinyproxy": true, "user": "carol", "password": "proxy-secret"}})";
+    R"({"proxy": {"program": "tinyproxy", "user": "carol", "password": "proxy-secret"}})";
 
 // The stand-in service, in the terms of the network layer.
 class Service : public StandIn {

@@ -8,6 +8,11 @@ from .link import Breach, Hangup, Link
 ENDINGS = ("drop", "reset", "silence", "stop", "forget")
 
 
+def side_of(server):
+    """What stops together: the whole service, or the proxy alone."""
+    return "proxy" if server == "proxy" else "service"
+
+
 class Exchange:
     """One request: its record in the log, and the effects of the faults that hit it."""
 
@@ -106,14 +111,14 @@ class Connection:
         if effects.get("do") in ENDINGS and "after_bytes" not in effects:
             raise Hangup(effects["do"])
         if effects.get("do") == "stop_after":
-            self.site.switchboard.stop_listening()
+            self.site.switchboard.stop_listening(side_of(self.server))
 
     def _hang_up(self, how):
         if how != "closed":
             self.site.journal.count(f"{self.server}.cuts")
         if how == "stop":
-            self.site.switchboard.stop_listening()
-            self.site.switchboard.drop_connections()
+            self.site.switchboard.stop_listening(side_of(self.server))
+            self.site.switchboard.drop_connections(side_of(self.server))
         if how == "silence":
             with contextlib.suppress(Hangup):
                 self.link.wait()

@@ -28,7 +28,9 @@ _IFF_UP = 0x1
 
 _THREADS = Path("/proc/self/task")
 _HOSTS = Path("/etc/hosts")
+_RESOLVER = Path("/etc/resolv.conf")
 _OWN_HOSTS_HEAD = "# private to the stand-in service\n127.0.0.1 localhost\n"
+NAME_SERVERS = ("127.0.0.1", "127.0.0.2")  # they refuse, unless a scenario has them
 
 
 class Unavailable(RuntimeError):
@@ -86,10 +88,17 @@ def _move():
         fcntl.ioctl(sock, _SIOCSIFFLAGS, struct.pack("16sH22x", b"lo", _IFF_UP))
     Path("/proc/sys/net/ipv4/ip_unprivileged_port_start").write_text("0")
     _call("mount", None, b"/", None, _MS_RECURSIVE_PRIVATE, None)
-    with tempfile.NamedTemporaryFile("w", buffering=1) as hosts:
-        hosts.write(_OWN_HOSTS_HEAD)
-        _call("mount", hosts.name.encode(), bytes(_HOSTS), None, _MS_BIND, None)
+    _replace(_HOSTS, _OWN_HOSTS_HEAD)
+    if _RESOLVER.exists():
+        _replace(_RESOLVER, "".join(f"nameserver {address}\n" for address in NAME_SERVERS))
     os.environ["RESOLV_MULTI"] = "on"  # a name may have several lines
+
+
+def _replace(path, content):
+    """For this process and its children alone."""
+    with tempfile.NamedTemporaryFile("w", buffering=1) as own:
+        own.write(content)
+        _call("mount", own.name.encode(), bytes(path), None, _MS_BIND, None)
 
 
 def add_names(lines):

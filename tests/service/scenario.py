@@ -36,7 +36,7 @@ SUBACCOUNT = {
     "blocked": False,
 }
 
-STORAGE_HOST = {"state": "up", "name": None, "address": None, "port": 0}
+STORAGE_HOST = {"state": "up", "name": None, "hidden": False, "address": None, "port": 0}
 
 _STANDARD_ACCOUNTS = {
     "alice": {"registration_token": "7F3A+91C2/D04E"},
@@ -73,7 +73,16 @@ _TOP = {
         "page_entries": 100,
         "largest_unaligned": 4096,
     },
-    "proxy": {"tinyproxy": False, "user": None, "password": ""},
+    "proxy": {
+        "program": None,
+        "user": None,
+        "password": "",
+        "name": None,
+        "addresses": ["up"],
+        "strict": False,
+        "by_name": False,
+    },
+    "name_servers": "absent",
     "faults": [],
     "seed": 1,
 }

@@ -233,11 +233,11 @@ class Service:
     def _start_proxy(self, cleanup):
         settings = self._site.settings["proxy"]
         own = self._site.endpoints["proxy"]
-        host, port = own.address, own.port
-        if settings["tinyproxy"]:
-            from .web import tinyproxy
+        host, port = settings["name"] or own.address, own.port
+        if settings["program"]:
+            from .web import real_proxy
 
-            host, port = self._site.switchboard.new_address(), tinyproxy.PORT
-            cleanup.enter_context(tinyproxy.running(self.folder, host, settings))
+            host, port = self._site.switchboard.new_address(), real_proxy.PORT
+            cleanup.enter_context(real_proxy.running(self.folder, host, settings))
         login = f"{settings['user']}:{settings['password']}@" if settings["user"] else ""
         return settings | described(host, port) | {"url": f"http://{login}{host}:{port}"}

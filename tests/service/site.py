@@ -2,6 +2,7 @@
 
 import contextlib
 import ctypes
+import socket
 
 from . import namespace
 from .accounts import Accounts
@@ -22,6 +23,7 @@ _SERVERS = {
     "gateway": session.serve,
     "proxy": proxy.serve,
 }
+_NAME_SERVER_PORT = 53
 
 
 def described(host, port):
@@ -52,10 +54,13 @@ class Site:
         ports = dict.fromkeys(("rest", "data_centre"), settings["https_port"])
         self.endpoints = {
             server: self.switchboard.add(server, ports.get(server, 0))
-            for server in ("rest", "data_centre", "registration", "plain", "proxy")
+            for server in ("rest", "data_centre", "registration", "plain")
         }
+        proxies = self._add_proxy(settings["proxy"]["addresses"])
+        self.endpoints["proxy"] = next(each for each in proxies if each.state == "up")
         self.storage = self._add_storage_hosts()
-        self._publish_names(cleanup)
+        self._publish_names(cleanup, proxies)
+        self._silence_name_servers(cleanup)
         addresses = [endpoint.address for endpoint in self.switchboard.endpoints]
         self.tls = Tls(folder, settings, addresses + [host["host"] for host in self.storage])
         self.tls.prepare()
@@ -79,10 +84,12 @@ class Site:
         ]
 
     def _enter_namespace_if_needed(self):
-        names = {host["name"] for host in self.settings["storage"]} - {None, "localhost"}
+        hosts = [*self.settings["storage"], self.settings["proxy"]]
+        names = {host["name"] for host in hosts} - {None, "localhost"}
+        names |= {self.settings["name_servers"]} - {"absent"}
         port = self.settings["https_port"]
         if (names or not namespace.may_bind(port)) and not namespace.enter():
-            raise namespace.Unavailable("hosts with names" if names else f"port {port} is denied")
+            raise namespace.Unavailable("names" if names else f"port {port} is denied")
 
     def _add_storage_hosts(self):
         hosts = []
@@ -95,10 +102,27 @@ class Site:
             hosts.append(host | {"address": endpoint.address})
         return hosts
 
-    def _publish_names(self, cleanup):
-        named = [
-            host for host in self.storage if host["host"] not in (host["address"], "localhost")
-        ]
-        if lines := [f"{host['address']} {host['host']}" for host in named]:
+    def _add_proxy(self, states):
+        """An endpoint for each address; all have one port."""
+        endpoints = []
+        for state in states:
+            port = endpoints[0].port if endpoints else 0
+            endpoints.append(self.switchboard.add("proxy", port, state=state))
+        return endpoints
+
+    def _silence_name_servers(self, cleanup):
+        if self.settings["name_servers"] == "silent":
+            for address in namespace.NAME_SERVERS:
+                sock = cleanup.enter_context(socket.socket(type=socket.SOCK_DGRAM))
+                sock.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)  # also another service's
+                sock.bind((address, _NAME_SERVER_PORT))
+
+    def _publish_names(self, cleanup, proxies):
+        names = [(each.address, self.settings["proxy"]["name"]) for each in proxies]
+        for host, wanted in zip(self.storage, self.settings["storage"]):
+            if not wanted["hidden"]:
+                names.append((host["address"], wanted["name"]))
+        names = [(address, name) for address, name in names if name not in (None, "localhost")]
+        if lines := [f"{address} {name}" for address, name in names]:
             namespace.add_names(lines)
             cleanup.callback(namespace.remove_names, lines)

@@ -6,7 +6,7 @@ import random
 import socket
 import threading
 
-from .connection import Connection
+from .connection import Connection, side_of
 
 _BACKLOG = 256
 _JOIN_SECONDS = 10
@@ -43,6 +43,7 @@ class Endpoint:
         if state not in ("up", "dead", "silent"):
             raise ValueError(f"unknown state {state!r}")
         self.server = server
+        self.side = side_of(server)
         self.address = address
         self.state = state
         self.sock = _bound_socket(address, port)
@@ -90,23 +91,24 @@ class Switchboard:
                     )
                     endpoint.acceptor.start()
 
-    def stop_listening(self, with_proxy=False):
-        """From now on connections are refused. The proxy is not the service's, and goes on."""
+    def stop_listening(self, side="service"):
+        """From now on connections are refused. The proxy is a side of its own."""
         with self._listening:
             for endpoint in self.endpoints:
-                if endpoint.acceptor and (with_proxy or endpoint.server != "proxy"):
+                if endpoint.acceptor and endpoint.side == side:
                     endpoint.sock.shutdown(socket.SHUT_RDWR)
                     endpoint.acceptor.join()
                     endpoint.acceptor = None
 
-    def drop_connections(self, with_proxy=False):
+    def drop_connections(self, side="service"):
         for connection in self._threads.copy():
-            if with_proxy or connection.server != "proxy":
+            if side_of(connection.server) == side:
                 connection.link.abort()
 
     def close(self):
-        self.stop_listening(with_proxy=True)
-        self.drop_connections(with_proxy=True)
+        for side in "service", "proxy":
+            self.stop_listening(side)
+            self.drop_connections(side)
         for thread in self._threads.copy().values():
             thread.join(_JOIN_SECONDS)
         for endpoint in self.endpoints:

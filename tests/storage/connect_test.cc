@@ -289,7 +289,7 @@ TEST_P(ConnectingInBoth, APinReplacesAuthorityAndNameButNotTheDates) {
 }
 
 TEST_P(ConnectingInBoth, GoesThroughARealProxyThatWantsAPassword) {
-  Start(R"({"proxy": {"tinyproxy": true, "user": "me", "password": "s3cret"}})");
+  Start(R"({"proxy": {"program": "tinyproxy", "user": "me", "password": "s3cret"}})");
   const orvel_proxy_auth right = {"me", "s3cret"};
   const orvel_proxy_auth wrong = {"me", "guess"};
   const std::string proxy = service_->AddressOf("proxy").HostPort;

@@ -33,7 +33,7 @@ class CommandTest(unittest.TestCase):
         self.assertEqual(description["rest"]["port"], 443)
 
     def test_it_can_be_told_things_and_ends_on_sigterm(self):
-        scenario = '{"https_port": 0, "proxy": {"tinyproxy": true}}'
+        scenario = '{"https_port": 0, "proxy": {"program": "tinyproxy"}}'
         process, description = self.start([*COMMAND, "--json", scenario])
         tell = [*COMMAND, "--tell", description["control"], "counter", '{"name": "held"}']
         self.assertEqual(subprocess.check_output(tell), b"0\n")

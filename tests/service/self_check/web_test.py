@@ -27,7 +27,7 @@ REDIRECT = {
     "Version": "2",
 }
 REDIRECT_SIGNATURE = "cd970879550dcfb6451aa206e77f55de"
-CANNOT_CONNECT, PARTIAL_ANSWER, EMPTY_ANSWER = 7, 18, 52  # curl's exit statuses
+CANNOT_CONNECT, PARTIAL_ANSWER, EMPTY_ANSWER, NO_TUNNEL = 7, 18, 52, 56  # of curl
 
 
 class WebTest(unittest.TestCase):
@@ -198,8 +198,8 @@ class WebTest(unittest.TestCase):
             self.assertIn(visible, self.head + self.body)
 
     def test_both_proxies_ask_for_credentials(self):
-        for is_tinyproxy in False, True:
-            self.start(proxy={"tinyproxy": is_tinyproxy, "user": "u", "password": "p"})
+        for program in None, "tinyproxy":
+            self.start(proxy={"program": program, "user": "u", "password": "p"})
             proxy = self.description["proxy"]
             self.assertEqual(self.curl("rest", "/", "-x", proxy["url"]), 200)
             self.curl("rest", "/", "-x", proxy["host_port"])
@@ -210,3 +210,11 @@ class WebTest(unittest.TestCase):
         proxy = ("-x", self.description["proxy"]["url"])
         self.assertEqual(self.curl("rest", "/", *proxy), 200)
         self.assertEqual(self.curl("registration", "/", "-m", "0.5", *proxy), 28)
+
+    def test_the_proxy_and_the_service_stop_apart(self):
+        self.start(faults=[{"server": "proxy", "nth": 2, "do": "stop"}])
+        proxy = ("-x", self.description["proxy"]["url"])
+        self.assertEqual(self.curl("rest", "/", *proxy), 200)
+        self.assertEqual(self.curl("rest", "/", *proxy), NO_TUNNEL)
+        self.assertEqual(self.curl("rest", "/", *proxy), CANNOT_CONNECT)
+        self.assertEqual(self.curl("rest", "/"), 200)

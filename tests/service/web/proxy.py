@@ -24,7 +24,7 @@ def serve(connection):
     address = next((each["address"] for each in site.storage if each["host"] == host), host)
     servers = {(each.address, each.port): each.server for each in site.switchboard.endpoints}
     with contextlib.ExitStack() as stack:
-        tunnel = _Tunnel(site.settings["proxy"], request, (address, port), stack)
+        tunnel = _Tunnel(site, request, (address, port), stack)
         with connection.request(servers.get((address, port), "other"), request.facts()) as exchange:
             http.respond(connection.link, request, exchange, tunnel.open)
             if exchange.effects.get("raw", "")[8:13] == " 200 ":
@@ -34,18 +34,21 @@ def serve(connection):
 
 
 class _Tunnel:
-    def __init__(self, settings, request, target, stack):
+    def __init__(self, site, request, target, stack):
         self.upstream = None
-        self._settings = settings
+        self._settings = site.settings["proxy"]
+        self._named = {each["address"] for each in site.storage if each["host"] != each["address"]}
         self._request = request
         self._target = target
         self._stack = stack
 
     def open(self):
+        if self._settings["strict"] and self._request.headers.get("host") != self._request.target:
+            return http.Response(400)
         wanted = (self._settings["user"], self._settings["password"])
         if wanted[0] and self._request.basic_credentials("proxy-authorization") != wanted:
             return http.Response(407, headers=[("Proxy-Authenticate", 'Basic realm="stand-in"')])
-        if not _is_loopback(self._target[0]):
+        if not _is_loopback(self._target[0]) or self._is_denied():
             return http.Response(403)
         try:
             upstream = socket.create_connection(self._target, _CONNECT_SECONDS)
@@ -55,6 +58,12 @@ class _Tunnel:
         upstream.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         self.upstream = self._stack.enter_context(upstream)
         return http.Response(200, body=None, headers=[("Proxy-Agent", "stand-in")])
+
+    def _is_denied(self):
+        """Whether a server that has a name is asked for by its address, and may not be."""
+        return self._settings["by_name"] and any(
+            self._request.target.startswith((f"{each}:", f"[{each}]:")) for each in self._named
+        )
 
 
 def _is_loopback(host):
