@@ -3,6 +3,7 @@
 import base64
 import concurrent.futures
 import dataclasses
+import subprocess
 import threading
 import time
 from collections.abc import Callable
@@ -44,6 +45,8 @@ class Run:
     own_network: bool = False  # it looks names up, or counts on IPv6
     limits: Limits = None  # shorter times than the program's
     verify: Callable[[Machine], bool] = lambda machine: True  # afterwards
+    ends: list = ()  # texts below the last frame, in plain words
+    pending: bool = False  # what it shows is still to be mended: it must fail
 
 
 class Table:
@@ -60,7 +63,7 @@ class Table:
                         ready.append((run, self.set_up(run)))
                 for run, result in [(run, pool.submit(self.check, run, pc)) for run, pc in ready]:
                     with self.subTest(run.name):
-                        result.result()
+                        self.judge(run, result)
 
     def set_up(self, run):
         if run.own_network and not OWN_NETWORK:
@@ -71,6 +74,12 @@ class Table:
         run.prepare(pc)
         return pc
 
+    def judge(self, run, result):
+        if not run.pending:
+            return result.result()
+        with self.assertRaises((AssertionError, subprocess.TimeoutExpired), msg="no longer pending"):
+            result.result()
+
     def check(self, run, pc):
         with pc:
             outcome = pc.run(run.arguments, run.login)
@@ -79,10 +88,22 @@ class Table:
             self.assert_never_says(pc, outcome.console, run.never)
             for text in run.leaves:
                 self.assertIn(text.format(**pc.names), last_screen(outcome.console))
+            if run.ends:
+                self.assert_ends_plainly(pc, outcome.console, run.ends)
             seen = {name: pc.service.counter(name) for name in run.counters}
             self.assertEqual(seen, run.counters)
             self.assertCountEqual(pc.service.files(), run.files)
             self.assertTrue(run.verify(pc), outcome.console)
+
+
+    def assert_ends_plainly(self, pc, console, texts):
+        """Causes and advice, each once, without the marks that are for the developers."""
+        ending = console[console.rfind("####\n") + 5 :].splitlines()
+        self.assertTrue(ending, console)
+        self.assertCountEqual(set(ending), ending, console)
+        self.assertNotRegex("\n".join(ending), r"(?m)0x[0-9a-f]{5}|^\|", console)
+        for text in texts:
+            self.assertIn(text.format(**pc.names), "\n".join(ending), console)
 
 
 def last_screen(console):
@@ -143,6 +164,10 @@ def issuing(**effects):
     return faults({"request": "CreateAccountCertificates"} | effects)
 
 
+def redirect_to(location):
+    return faults({"request": "accounts", "status": 302, "headers": {"Location": location}})
+
+
 def file(**kind):
     return lambda machine: machine.add_certificate("my.pem", **kind)
 
@@ -168,8 +193,9 @@ CHECK_THE_CLOCK = "…Check this machine's clock, and whether a proxy or firewal
 ANY_UNBLOCKING = framed("… Please unblock …")
 
 PROXY = {"proxy": {"user": "gate", "password": "p0rt-cullis"}}
+LONG_LOGIN = {"proxy": {"user": "gate", "password": "p0rt-cullis" * 20}}
 ONLY_V1 = {"gateway": {"capabilities": {"proto_v2": False}}}
-TINYPROXY = {"proxy": PROXY["proxy"] | {"tinyproxy": True}}
+TINYPROXY = {"proxy": PROXY["proxy"] | {"program": "tinyproxy"}}
 NOT_PERMITTED = "0x00988070"
 LOCKED = "0x00980410"
 QUOTA_EXCEEDED = "0x0098005D"
@@ -242,6 +268,10 @@ class Login(Table, ToolTest):
         Run("a host where nobody listens", "-h=127.0.0.1", 4,
             [framed("Can't connect to 127.0.0.1:443. Please unblock 127.0.0.1:443 in firewall")],
             never=["…proxy's user…", CHECK_THE_CLOCK]),
+        Run("a redirect leads to a host where nobody listens", "", 4,
+            [framed("Can't connect to 127.0.0.1:81. Please unblock 127.0.0.1:81 in firewall")],
+            never=["…unblock {rest}:…", "…t0ken…"], scenario=redirect_to("https://127.0.0.1:81/t0ken"),
+            pending=True),
         Run("a proxy where nobody listens", "-x=127.0.0.1:81", 4,
             ["Error 0x2470001: No answer came from {rest}:443 through proxy 127.0.0.1:81; …",
              framed("Can't connect to {rest}:443 using proxy 127.0.0.1:81. "
@@ -281,6 +311,15 @@ class Servers(Table, ToolTest):
              "Error 0x64000c: …it cannot reach {storage}:{storage_port}.", framed(POINTER),
              UNREACHABLE],
             scenario={"storage": [{"state": "dead"}]}),
+        Run("it is told that the storage port is refused", "", 4,
+            ["\t{storage} FAILED", "…{storage}:{storage_port}…refused…"],
+            ends=["{storage}:{storage_port}", "refused"], scenario={"storage": [{"state": "dead"}]},
+            pending=True),
+        Run("no route leads to an address", "-c=none", 0,
+            ["\t2001:db8::1 FAILED", "…2001:db8::1…route…", HOSTS_ONLY],
+            never=["…unblock …2001:db8::1…"], own_network=True, pending=True,
+            scenario={"extra_hosts": [{"host": "2001:db8::1", "name": "backup_server",
+                                       "port": 44445}]}),
         Run("one of a name's two addresses is dead", "", 0,
             ["Check for store.example:{storage_port} (storage)...passed with warnings",
              "\t127.0.9.10 FAILED", "\t127.0.9.9 OK",
@@ -380,6 +419,11 @@ class Certificates(Table, ToolTest):
             counters={"rest.GetRedirect": 0}),
         Run("a file that is missing", "-c=None", 6,
             ["Using certificate None", "| Caused by error 0x40011: …", NO_CERTIFICATE]),
+        Run("what ends such a run", "-c=None", 6, [NO_CERTIFICATE], ends=["does not exist"],
+            pending=True),
+        Run("and one whose storage shows a stranger's certificate", "", 2, [],
+            ends=["certificate was refused", "Check this machine's clock"],
+            scenario={"certificates": {"gateway": "stranger"}}, pending=True),
         Run("a file without a certificate", "-c=/dev/null", 2, ["…0x303eb: …no certificate…"]),
         Run("a certificate of no account", "-c=my.pem", 2, ["Error 0x4000e: …'www'."],
             prepare=file(common_name="www")),
@@ -524,6 +568,45 @@ class Strangers(Table, ToolTest):
     ]
 
 
+class Proxies(Table, ToolTest):
+    """The proxies that companies have."""
+
+    AT_ONCE = 6
+    HIDDEN = {"storage": [{"name": "hidden.test", "hidden": True}]}
+    BY_NAME = {"storage": [{"name": "seen.test"}], "proxy": {"by_name": True}}
+    TWO_ADDRESSES = {"proxy": {"name": "proxies.test", "addresses": ["dead", "up"]}}
+    NO_BASIC = {"Proxy-Authenticate": ["Negotiate", "NTLM", 'Digest realm="x", nonce="y"']}
+    RUNS = [
+        *in_both_versions(
+            Run("Apache httpd", "-x={proxy_url}", 0, [STORAGE_OPENED], own_network=True,
+                scenario={"proxy": {"program": "apache"}}, pending=True),
+            Run("only the proxy resolves the storage's name", "-x={proxy_url}", 0,
+                ["\thidden.test OK", "Server hidden.test:{storage_port}", STORAGE_OPENED],
+                never=["…resolve hidden.test…", ANY_UNBLOCKING, "…FAILED…"], own_network=True,
+                scenario=HIDDEN, verify=server_names("hidden.test"), pending=True),
+            Run("the proxy lets servers through only by name", "-x={proxy_url}", 0,
+                ["\tseen.test OK", "Server seen.test:{storage_port}", STORAGE_OPENED],
+                never=[ANY_UNBLOCKING, "…FAILED…"], own_network=True, scenario=BY_NAME,
+                verify=server_names("seen.test"), pending=True),
+            Run("one of the proxy's addresses is dead", "-x={proxy_url}", 0, [STORAGE_OPENED],
+                never=["…FAILED…"], own_network=True, scenario=TWO_ADDRESSES, pending=True),
+            Run("a long login", "-x={proxy_url}", 0, [STORAGE_OPENED], scenario=LONG_LOGIN,
+                pending=True)),
+        Run("the proxy refuses the name too", "-x={proxy_url}", 4,
+            ["Check for hidden.test:… (storage)...FAILED", "…403…", UNREACHABLE],
+            never=["…resolve hidden.test…"],
+            leaves=["hidden.test:{storage_port}", "403"], own_network=True, pending=True,
+            scenario=HIDDEN | faults({"server": "proxy", "request": "gateway", "status": 403})),
+        Run("it offers no Basic authentication", "-x={proxy_url}", 2, ["…407…Basic…"],
+            leaves=["Basic"], pending=True, scenario=PROXY |
+            faults({"server": "proxy", "status": 407, "headers": NO_BASIC})),
+        Run("it goes down after the login", "-x={proxy_url}", 4,
+            ["\t{storage} FAILED", "…proxy {proxy}:{proxy_port}…refused…"], pending=True,
+            ends=["proxy {proxy}:{proxy_port}", "refused"],
+            scenario=faults({"server": "proxy", "request": "registration", "do": "stop"})),
+    ]
+
+
 class Waiting(Table, ToolTest):
     """Links that are half broken."""
 
@@ -536,6 +619,41 @@ class Waiting(Table, ToolTest):
         Run("port 443 is dropped", "-h={storage}", 4,
             [framed("Can't connect to {storage}:443. Please unblock {storage}:443 in firewall")],
             scenario={"storage": [{"state": "silent", "port": 443}]}),
+        Run("a redirect leads to a host that is dropped", "", 4,
+            [framed("Can't connect to 127.0.9.21:8443. Please unblock 127.0.9.21:8443 in firewall")],
+            never=["…unblock {rest}:…", "…t0ken…"], pending=True,
+            scenario={"storage": [{}, {"address": "127.0.9.21", "port": 8443, "state": "silent"}]} |
+            redirect_to("https://127.0.9.21:8443/t0ken?t0ken")),
+        Run("no name server answers", "-h=cloud.test", 4,
+            [framed("Can't resolve host cloud.test. Please check DNS settings")],
+            never=[ANY_UNBLOCKING], own_network=True, scenario={"name_servers": "silent"},
+            pending=True),
+        Run("nor tells where the proxy is", "-x=proxy.test", 4,
+            [framed("Can't connect to proxy server proxy.test:80. …is resolved")],
+            never=["…{rest}:443 in firewall…"], own_network=True,
+            scenario={"name_servers": "silent"}, pending=True),
+        Run("the login server is slow to answer", "-c=none", 0,
+            ["Still waiting for {rest}:443…", HOSTS_ONLY], limits=SHORT, pending=True,
+            scenario=faults({"request": "accounts", "delay": 5})),
+        Run("the registration server never answers", "", 2,
+            ["Getting certificates ...",
+             "Still waiting for {registration}:{registration_port}…", "Error …"],
+            limits=SHORT._replace(deadline=8), pending=True,
+            scenario=issuing(delay=7, do="drop"),
+            counters={"registration.CreateAccountCertificates": 2}),
+        Run("packets to the storage are dropped", "", 4,
+            ["\t{storage} FAILED", "…{storage}:{storage_port}…no answer…"],
+            scenario={"storage": [{"state": "silent"}]}, pending=True),
+        *in_both_versions(
+            Run("of all nodes one refuses and one hangs", "--all", 2,
+                ["Server {storage}:…", STORAGE_OPENED, "Server {storage2}:…", "Server {storage3}:…",
+                 "Server {storage4}:…", STORAGE_OPENED,
+                 "…{storage2}:{storage2_port}…{storage3}:{storage3_port}…"],
+                never=["…failed: …{storage}:{storage_port}…", "…failed: …{storage4}:…", "Exiting."],
+                ends=["{storage2}:{storage2_port}", "{storage3}:{storage3_port}"], pending=True,
+                scenario={"storage": [{"address": f"127.0.9.{31 + each}"} for each in range(4)]} |
+                faults(gateway("dirlist", address="127.0.9.32", code=NOT_PERMITTED),
+                       gateway("dirlist", address="127.0.9.33", do="silence")), limits=SHORT)),
         Run("port 443 is open, and silent", "", 2, ["| Caused by error 0x226001c: …"],
             never=[ANY_UNBLOCKING],
             scenario=faults({"server": "rest", "request": "connect", "do": "silence"})),
