@@ -1,5 +1,9 @@
 #include "trelvik/config/registry/file_format.h"
 
+#include <set>
+#include <utility>
+
+#include "trelvik/core/text/letter_case.h"
 #include "trelvik/file/file_error.h"
 #include "trelvik/file/memory_file.h"
 
@@ -10,6 +14,23 @@ XmlTag& AppendNamedTag(XmlTag& parent, std::string_view element, StringView name
   XmlTag& child = parent.appendTag(std::string(element));
   child.setString(ATTR_NAME, String(name));
   return child;
+}
+
+// Keeps the entries that a reader finds by name: of those with one name, the first.
+void RemoveRepeatedEntries(XmlTag& key) {
+  std::set<std::pair<std::string, String>> found;
+  for (size_t index = 0; index < key.Children.size();) {
+    XmlTag& child = *key.Children[index];
+    const bool counts = child.Name == TAG_VALUE || child.Name == TAG_KEY;
+    const bool named = child.Attributes.contains(ATTR_NAME);
+    if (counts && named &&
+        !found.emplace(child.Name, UpperCased(child.getString(ATTR_NAME))).second) {
+      key.removeTag(&child);
+      continue;
+    }
+    RemoveRepeatedEntries(child);
+    ++index;
+  }
 }
 
 }  // namespace
@@ -36,6 +57,7 @@ Error LoadXmlData(ri_file& file, std::unique_ptr<XmlTag>& root) {
   uint32_t line = 0, column = 0;
   if (document.read(&file, line, column) && document.Root) {
     root = std::move(document.Root);
+    RemoveRepeatedEntries(*root);
     return Success;
   }
   // Binary XML that is cut short leaves "end of file".

@@ -29,8 +29,9 @@ XmlTag& CreateRegValueXmlTag(XmlTag& parent, StringView name);
 // Empty when the element names no type.
 String GetRegValueTypeNameFromXmlTag(const XmlTag& value);
 
-// Parses the file from its start. kFileCorrupted when it was read and holds no document; any other
-// error says nothing about its content.
+// Parses the file from its start. Of a key's values, and of its subkeys, no two have the same name,
+// letter case aside: the first counts. kFileCorrupted when it was read and holds no document; any
+// other error says nothing about its content.
 Error LoadXmlData(ri_file& file, std::unique_ptr<XmlTag>& root);
 
 // Writes the document into an empty file, in one piece, and flushes it.

@@ -53,12 +53,29 @@ TEST_F(RegistryFiles, AreRewrittenSortedAndWithoutWhatDoesNotCount) {
   EXPECT_EQ(ReadFile(PathOf("App.config")),
             "\xEF\xBB\xBF<?xml version=\"1.0\" encoding=\"UTF-8\" ?>\r\n"
             "<registry name=\"App\">\r\n"
-            "\t<value name=\"z\" type=\"Tdword\">2</value>\r\n"
+            "\t<value name=\"z\" type=\"Tdword\">1</value>\r\n"
             "\t<key name=\"a\">\r\n"
             "\t\t<value name=\"v\" type=\"TString\">\"&lt;x>\"</value>\r\n"
             "\t</key>\r\n"
             "\t<key name=\"b\" />\r\n"
             "</registry>\r\n");
+}
+
+TEST_F(RegistryFiles, OfTwoEntriesWithOneNameTheFirstCounts) {
+  const std::string twice =
+      "<value name='p' type='TString'>1</value><value name='P' type='TString'/>"
+      "<key name='k'><value name='v' type='TString'>1</value></key>"
+      "<key name='K'/><key name='k'/>";
+  WriteApp(twice);
+  EXPECT_EQ(Dump(App()), "p=1 k(v=1)");
+  Set(App(), u"P", u"2");
+  Set(Open(App(), u"K"), u"V", u"2");
+  EXPECT_EQ(Dump(App()), "p=2 k(v=2)");
+
+  WriteApp(twice);
+  ThrowIfFailed(App()->DeleteValue(u"P"));
+  ThrowIfFailed(App()->DeleteSubkey(u"K"));
+  EXPECT_EQ(Dump(App()), "");
 }
 
 TEST_F(RegistryFiles, TwoWritersAreMerged) {
@@ -76,6 +93,7 @@ TEST_F(RegistryFiles, TwoWritersAreMerged) {
       {set(u"B", u"1"), set(u"C", u"2"), "A=0 B=1 C=2 K()"},
       {set(u"B", u"1"), set(u"B", u"2"), "A=0 B=2 K()"},
       {set(u"A", u"1"), set(u"A", u"2"), "A=2 K()"},
+      {set(u"b", u"1"), set(u"B", u"2"), "A=0 B=2 K()"},
       {set(u"A", u"1"), set(u"B", u"2"), "A=1 B=2 K()"},
       {delete_value, set(u"B", u"2"), "B=2 K()"},
       {set(u"A", u"1"), delete_value, "K()"},

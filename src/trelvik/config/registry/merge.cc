@@ -2,24 +2,10 @@
 
 #include <map>
 
+#include "trelvik/core/text/letter_case.h"
+
 namespace Common::Registry {
 namespace {
-
-using MergeMap = std::map<String, XmlRegistryMergeItem>;
-
-// The children of `key` that are `element`s. Of two with one name in a document, the later counts.
-MergeMap InitializeMergeMap(const XmlRegistryMergeItem& key, std::string_view element) {
-  MergeMap entries;
-  for (const auto document : {&XmlRegistryMergeItem::OriginalData, &XmlRegistryMergeItem::NewData,
-                              &XmlRegistryMergeItem::OnDiskData}) {
-    if (key.*document == nullptr) continue;
-    for (const auto& child : (key.*document)->Children) {
-      if (child->Name != element || !child->Attributes.contains(ATTR_NAME)) continue;
-      entries[child->getString(ATTR_NAME)].*document = child.get();
-    }
-  }
-  return entries;
-}
 
 bool SameValue(const XmlTag& first, const XmlTag& second) {
   return GetRegValueTypeNameFromXmlTag(first) == GetRegValueTypeNameFromXmlTag(second) &&
@@ -34,18 +20,37 @@ const XmlTag* SelectMergeTag(const XmlRegistryMergeItem& entry) {
   return SameValue(*original, *changed) ? on_disk : changed;
 }
 
+// The children of `key` that are `element`s and stay, by the names that they will have.
+std::map<String, XmlRegistryMergeItem> SelectEntries(const XmlRegistryMergeItem& key,
+                                                     std::string_view element) {
+  std::map<String, XmlRegistryMergeItem> found;  // names match in any letter case
+  for (const auto document : {&XmlRegistryMergeItem::OriginalData, &XmlRegistryMergeItem::NewData,
+                              &XmlRegistryMergeItem::OnDiskData}) {
+    if (key.*document == nullptr) continue;
+    for (const auto& child : (key.*document)->Children) {
+      if (child->Name != element || !child->Attributes.contains(ATTR_NAME)) continue;
+      found[UpperCased(child->getString(ATTR_NAME))].*document = child.get();
+    }
+  }
+  std::map<String, XmlRegistryMergeItem> selected;
+  for (const auto& [any_case, entry] : found) {
+    if (const XmlTag* source = SelectMergeTag(entry)) {
+      selected[source->getString(ATTR_NAME)] = entry;
+    }
+  }
+  return selected;
+}
+
 }  // namespace
 
 void MergeXmlRegistryDataRecursive(const XmlRegistryMergeItem& key, XmlTag& merged) {
-  for (const auto& [name, entry] : InitializeMergeMap(key, TAG_VALUE)) {
+  for (const auto& [name, entry] : SelectEntries(key, TAG_VALUE)) {
     const XmlTag* source = SelectMergeTag(entry);
-    if (source == nullptr) continue;
     XmlTag& value = CreateRegValueXmlTag(merged, name);
     value.setString(ATTR_TYPE, GetRegValueTypeNameFromXmlTag(*source));
     value.Text.front() = source->Text.front();
   }
-  for (const auto& [name, entry] : InitializeMergeMap(key, TAG_KEY)) {
-    if (SelectMergeTag(entry) == nullptr) continue;
+  for (const auto& [name, entry] : SelectEntries(key, TAG_KEY)) {
     MergeXmlRegistryDataRecursive(entry, CreateRegKeyXmlTag(merged, name));
   }
 }

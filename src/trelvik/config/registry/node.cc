@@ -4,14 +4,6 @@
 #include "trelvik/core/text/letter_case.h"
 
 namespace Common::Registry {
-namespace {
-
-String UpperCase(String name) {
-  ConvertToUpperCase(name);
-  return name;
-}
-
-}  // namespace
 
 Node::Node(String name, NodePtr parent, std::unique_ptr<Item> item)
     : name_(std::move(name)),
@@ -26,9 +18,9 @@ std::unique_ptr<Node::Iterator> Node::GetIterator(Sort sort) {
 std::unique_ptr<ItemProps> Node::GetProps() const { return item_ ? item_->GetProps() : nullptr; }
 
 std::unique_ptr<Node::Iterator> Node::Find(Sort sort, StringView name) {
-  const String wanted = UpperCase(String(name));
+  const String wanted = UpperCased(String(name));
   for (auto entry = GetIterator(sort); entry && entry->Valid(); entry->Next()) {
-    if (UpperCase(entry->GetName()) == wanted) return entry;
+    if (UpperCased(entry->GetName()) == wanted) return entry;
   }
   return nullptr;
 }

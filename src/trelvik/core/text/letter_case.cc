@@ -1,5 +1,6 @@
 #include "trelvik/core/text/letter_case.h"
 
+#include <unicode/locid.h>
 #include <unicode/unistr.h>
 
 #include <utility>
@@ -7,12 +8,12 @@
 namespace Common {
 namespace {
 
-using Mapping = icu::UnicodeString& (icu::UnicodeString::*)();
+using Mapping = icu::UnicodeString& (icu::UnicodeString::*)(const icu::Locale&);
 
 bool MapCase(String& text, Mapping mapping) {
   if (!std::in_range<int32_t>(text.size())) return false;
   icu::UnicodeString mapped(text.data(), static_cast<int32_t>(text.size()));
-  (mapped.*mapping)();
+  (mapped.*mapping)(icu::Locale::getRoot());
   if (mapped.isBogus()) return false;
   text.assign(std::as_const(mapped).getBuffer(), static_cast<size_t>(mapped.length()));
   return true;
@@ -23,5 +24,10 @@ bool MapCase(String& text, Mapping mapping) {
 bool ConvertToUpperCase(String& text) { return MapCase(text, &icu::UnicodeString::toUpper); }
 
 bool ConvertToLowerCase(String& text) { return MapCase(text, &icu::UnicodeString::toLower); }
+
+String UpperCased(String text) {
+  ConvertToUpperCase(text);
+  return text;
+}
 
 }  // namespace Common

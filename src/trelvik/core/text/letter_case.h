@@ -4,9 +4,13 @@
 
 namespace Common {
 
-// Full Unicode case mapping under the process's default locale, in place; the length may change.
-// False, with the text unchanged, when the mapping could not be made.
+// Full Unicode case mapping in place; the length may change. It is the same in every locale,
+// because it serves to compare names: in Turkish, "I" is not the capital of "i". False, with the
+// text unchanged, when the mapping could not be made.
 bool ConvertToUpperCase(String& text);
 bool ConvertToLowerCase(String& text);
+
+// The form in which names that differ only in letter case are equal.
+String UpperCased(String text);
 
 }  // namespace Common
