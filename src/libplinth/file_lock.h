@@ -8,6 +8,9 @@
 // locked ranges it parks the descriptors that are closed and hands them out again later. That only
 // works when all descriptors of such a file come from LinuxExOpen.
 //
+// A child of `fork` has none of the record locks that its parent holds, but its own requests still
+// meet them in the table until it closes the descriptors that it inherited.
+//
 // The functions return -1 with errno set when they fail, and never throw. Any thread may call them,
 // but none may close a descriptor that another is using. The environment variable PLINTH_LOG sends
 // failures to standard error and, when it begins with "f", every call too.
@@ -37,6 +40,8 @@ TRELVIK_EXPORT int LinuxExClose(int fd);
 // lock:
 // - An exclusive lock conflicts with every lock it overlaps, even with one of the same descriptor.
 //   Without waiting that is EAGAIN; waiting requests are granted in the order they came.
+// - A wait may fail with EDEADLK although nothing hangs: the host sees processes, not threads, and
+//   takes two that each hold a lock in one thread and wait in another for a deadlock. Try again.
 // - A shared lock may be taken again, and ends when it was released as often.
 // - A release names exactly the range that was locked (else EINVAL).
 // On SMB volumes only the whole file (start 0, length 0) can be locked; ranges are ENOTSUP.

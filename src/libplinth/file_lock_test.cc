@@ -3,15 +3,18 @@
 #include <gmock/gmock.h>
 #include <linux/magic.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -25,6 +28,14 @@ extern "C" TRELVIK_EXPORT int fstatfs(int fd, struct statfs* status) noexcept {
   const auto result = static_cast<int>(syscall(SYS_fstatfs, fd, status));
   if (pretend_smb) status->f_type = SMB2_SUPER_MAGIC;
   return result;
+}
+
+static std::atomic<int> slow_descriptor = -1;
+
+// The same. Closing `slow_descriptor` waits until that is changed.
+extern "C" TRELVIK_EXPORT int close(int fd) {
+  while (fd == slow_descriptor) usleep(1000);
+  return static_cast<int>(syscall(SYS_close, fd));
 }
 
 namespace {
@@ -265,6 +276,62 @@ TEST_F(FileLock, AParkedDescriptorComesBackAsIfItWereNew) {
 
   ASSERT_EQ(Open(O_WRONLY | O_TRUNC | kOpenExclusiveLock), parked);
   EXPECT_EQ(std::filesystem::file_size(path_), 0u);
+  EXPECT_EQ(LockedBytes(), "w...............");
+}
+
+TEST_F(FileLock, ParkedDescriptorsDoNotPileUpWhateverTheirFlags) {
+  ASSERT_EQ(Lock(Open(), F_WRLCK, 0, 1), 0);
+  const int flags[] = {O_RDWR, O_SYNC, O_DSYNC, O_NOCTTY, O_NOATIME, O_DIRECT};
+  const auto open_each = [&] {
+    for (const int flag : flags) {
+      const int fd = LinuxExOpen(path_.c_str(), O_RDWR | flag, 0);
+      EXPECT_EQ(fcntl(fd, F_GETFL) & O_SYNC, flag & O_SYNC);
+      LinuxExClose(fd);
+    }
+  };
+  open_each();
+  const size_t before = OpenDescriptors();
+  open_each();
+  EXPECT_EQ(OpenDescriptors(), before);
+}
+
+TEST_F(FileLock, AParkedDescriptorOpensNothingThatOpenRefuses) {
+  if (getuid() != 0) GTEST_SKIP() << "needs a second user";
+  chmod(dir_.Path().c_str(), 0755);
+  chmod(path_.c_str(), 0644);
+  ASSERT_EQ(Lock(Open(), F_WRLCK, 0, 1), 0);
+  for (const int flags : {O_RDONLY, O_WRONLY, O_RDWR}) LinuxExClose(Open(flags));
+  const size_t before = OpenDescriptors();
+  ASSERT_EQ(seteuid(65534), 0);
+  const int reader = LinuxExOpen(path_.c_str(), O_RDONLY, 0);
+  const int writer = ErrnoOf(LinuxExOpen(path_.c_str(), O_WRONLY, 0));
+  const int both = ErrnoOf(LinuxExOpen(path_.c_str(), O_RDWR, 0));
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_GE(reader, 0);
+  EXPECT_EQ(writer, EACCES);
+  EXPECT_EQ(both, EACCES);
+  LinuxExClose(reader);
+  EXPECT_EQ(OpenDescriptors(), before);
+}
+
+TEST_F(FileLock, ASlowCloseHoldsUpOnlyItsOwnFile) {
+  const std::string other = dir_ / "other";
+  TestSupport::WriteFile(other, "");
+  const int slow = Open();
+  slow_descriptor = slow;
+  const auto closing = std::async(std::launch::async, [&] { LinuxExClose(slow); });
+  usleep(50'000);
+  auto locking =
+      std::async(std::launch::async, [&] { return Lock(Open(), F_WRLCK, 0, 1, F_SETLKW); });
+  usleep(50'000);
+  const auto elsewhere =
+      std::async(std::launch::async, [&] { LinuxExClose(LinuxExOpen(other.c_str(), O_RDWR, 0)); });
+  EXPECT_EQ(elsewhere.wait_for(std::chrono::seconds(2)), std::future_status::ready);
+
+  slow_descriptor = -1;
+  EXPECT_EQ(locking.get(), 0);
+  closing.wait();
+  // Whoever locks the file meanwhile does not lose the lock to that close.
   EXPECT_EQ(LockedBytes(), "w...............");
 }
 

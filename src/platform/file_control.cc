@@ -58,6 +58,11 @@ std::optional<std::string> DescriptorPath(int fd) {
   return std::string(path, length);
 }
 
+bool MayOpen(int fd, int access_mode) {
+  const int rights = access_mode == O_RDWR ? R_OK | W_OK : access_mode == O_WRONLY ? W_OK : R_OK;
+  return faccessat(fd, "", rights, AT_EMPTY_PATH | AT_EACCESS) == 0;
+}
+
 int PunchHole(int fd, int64_t offset, int64_t length) {
   return fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, length);
 }

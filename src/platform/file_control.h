@@ -16,6 +16,10 @@ namespace Platform {
 // The path under which `fd` was opened.
 std::optional<std::string> DescriptorPath(int fd);
 
+// Whether the effective user may now open the file of `fd` for what `access_mode` says, O_RDONLY,
+// O_WRONLY or O_RDWR.
+bool MayOpen(int fd, int access_mode);
+
 // Gives the space of a range back to the file system and keeps the file's size.
 int PunchHole(int fd, int64_t offset, int64_t length);
 

@@ -15,13 +15,13 @@ namespace LinuxEx {
 namespace {
 
 constexpr int kShareLocks = kOpenSharedLock | kOpenExclusiveLock;
-constexpr int kStatusFlags = O_APPEND | O_NONBLOCK;
-// What a parked descriptor can still be made to honour. O_CREAT means nothing for a file that is
-// there; without it here, each refused attempt to create a locked file would park one more.
-constexpr int kReusableFlags =
-    O_ACCMODE | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW | kStatusFlags | kShareLocks;
+// The status flags that an open descriptor can be given.
+constexpr int kStatusFlags = O_APPEND | O_NONBLOCK | O_NOATIME | O_DIRECT;
+// Those, and what concerns only the opening. O_CREAT means nothing for a file that is there.
+constexpr int kRenewableFlags =
+    O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW | O_NOCTTY | kStatusFlags | kShareLocks;
 
-int AccessMode(int flags) { return flags & O_ACCMODE; }
+int KindOf(int flags) { return flags & ~kRenewableFlags; }
 
 // Makes a parked descriptor look as if it had just been opened with `flags`.
 bool Refresh(int fd, int flags) {
@@ -37,7 +37,7 @@ bool TakeShareLock(int fd, int flags) {
 
 // Like O_TRUNC, this leaves devices and FIFOs alone.
 bool Truncate(int fd, int flags) {
-  if ((flags & O_TRUNC) == 0 || AccessMode(flags) == O_RDONLY) return true;
+  if ((flags & O_TRUNC) == 0 || (flags & O_ACCMODE) == O_RDONLY) return true;
   struct stat status;
   return fstat(fd, &status) == 0 && (!S_ISREG(status.st_mode) || ftruncate(fd, 0) == 0);
 }
@@ -71,14 +71,14 @@ int DescriptorPool::GetDescriptor(const char* path, int flags, int mode) {
 }
 
 int DescriptorPool::ReleaseDescriptor(int fd) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   const auto entry = descriptors_.extract(fd);
+  lock.unlock();
   if (!entry) return PLINTH_FAIL(fd, EBADF);
 
   const FileMap::iterator file = entry.mapped().File;
-  file->second.Object->ReleaseDescriptor(fd, entry.mapped().AccessMode);
-  // The last descriptor took the last region with it, so nothing is parked any more.
-  if (--file->second.RefCount == 0) files_.erase(file);
+  file->second.Object->ReleaseDescriptor(fd, entry.mapped().Kind);
+  Drop(file);
   return 0;
 }
 
@@ -93,14 +93,21 @@ int DescriptorPool::DoLockOp(const FileRegion& region, LockType type, bool wait)
 int DescriptorPool::ReuseSpare(const char* path, int flags) {
   struct stat status;
   const int follow = (flags & O_NOFOLLOW) != 0 ? AT_SYMLINK_NOFOLLOW : 0;
-  if ((flags & ~kReusableFlags) != 0 || fstatat(AT_FDCWD, path, &status, follow) != 0) return -1;
+  if ((flags & (O_EXCL | O_PATH)) != 0 || fstatat(AT_FDCWD, path, &status, follow) != 0) return -1;
   const auto volume = Platform::VolumeOf(path).value_or(Platform::Volume{});
 
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   const auto file = files_.find({volume.Id, status.st_dev, status.st_ino});
   if (file == files_.end()) return -1;
-  const int fd = file->second.Object->TakeSpare(AccessMode(flags));
-  if (fd >= 0) Register(fd, flags, file);
+  ++file->second.RefCount;
+  lock.unlock();
+  const int fd = file->second.Object->TakeSpare(KindOf(flags));
+  if (fd < 0) {
+    Drop(file);
+    return -1;
+  }
+  lock.lock();
+  descriptors_[fd] = {KindOf(flags), file};
   return fd;
 }
 
@@ -116,16 +123,17 @@ int DescriptorPool::OpenFresh(const char* path, int flags, int mode) {
   const auto volume = Platform::VolumeOf(fd).value_or(Platform::Volume{});
 
   const std::lock_guard lock(mutex_);
-  const FileId id{volume.Id, status.st_dev, status.st_ino};
-  auto file = files_.find(id);
-  if (file == files_.end()) file = files_.emplace(id, OpenFile{MakeFileObject(volume)}).first;
-  Register(fd, flags, file);
+  const auto file = files_.try_emplace({volume.Id, status.st_dev, status.st_ino}).first;
+  if (!file->second.Object) file->second.Object = MakeFileObject(volume);
+  ++file->second.RefCount;
+  descriptors_[fd] = {KindOf(flags), file};
   return fd;
 }
 
-void DescriptorPool::Register(int fd, int flags, FileMap::iterator file) {
-  descriptors_[fd] = {AccessMode(flags), file};
-  ++file->second.RefCount;
+void DescriptorPool::Drop(FileMap::iterator file) {
+  const std::lock_guard lock(mutex_);
+  // The last descriptor took the last region with it, so nothing is parked any more.
+  if (--file->second.RefCount == 0) files_.erase(file);
 }
 
 FileObject* DescriptorPool::GetFileObject(int fd) {

@@ -38,13 +38,13 @@ class DescriptorPool {
 
   struct OpenFile {
     std::unique_ptr<FileObject> Object;
-    uint64_t RefCount = 0;  // descriptors handed out
+    uint64_t RefCount = 0;  // descriptors handed out, and calls that are at work on the file
   };
 
   using FileMap = std::map<FileId, OpenFile>;
 
   struct Descriptor {
-    int AccessMode;
+    int Kind;  // see FileObject::ReleaseDescriptor
     FileMap::iterator File;
   };
 
@@ -52,13 +52,13 @@ class DescriptorPool {
   int ReuseSpare(const char* path, int flags);
   int OpenFresh(const char* path, int flags, int mode);
 
-  // Needs the mutex.
-  void Register(int fd, int flags, FileMap::iterator file);
+  // Ends what one count stood for. A file stays in the pool until its last `close` has returned.
+  void Drop(FileMap::iterator file);
 
   // Null for a stranger. The object lives at least as long as the descriptor stays open.
   FileObject* GetFileObject(int fd);
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // never held while a file's own is waited for
   FileMap files_;
   std::map<int, Descriptor> descriptors_;
 };

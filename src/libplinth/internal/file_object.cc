@@ -1,5 +1,6 @@
 #include "libplinth/internal/file_object.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -7,6 +8,7 @@
 #include <cerrno>
 
 #include "libplinth/internal/trace.h"
+#include "platform/file_control.h"
 #include "trelvik/core/debug/assertion.h"
 
 namespace LinuxEx {
@@ -59,7 +61,7 @@ int FileObject::UnlockRegion(const FileRegion& region) {
   return 0;
 }
 
-void FileObject::ReleaseDescriptor(int fd, int access_mode) {
+void FileObject::ReleaseDescriptor(int fd, int kind) {
   const std::lock_guard lock(mutex_);
   for (auto next = regions_.begin(); next != regions_.end();) {
     const FileRegion region = next++->first;
@@ -73,13 +75,13 @@ void FileObject::ReleaseDescriptor(int fd, int access_mode) {
     return;
   }
   if (flock(fd, LOCK_UN | LOCK_NB) != 0) PLINTH_FAIL(fd, errno);
-  spares_[access_mode].push_back(fd);
+  spares_[kind].push_back(fd);
 }
 
-int FileObject::TakeSpare(int access_mode) {
+int FileObject::TakeSpare(int kind) {
   const std::lock_guard lock(mutex_);
-  std::deque<int>& queue = spares_[access_mode];
-  if (queue.empty()) return -1;
+  std::deque<int>& queue = spares_[kind];
+  if (queue.empty() || !Platform::MayOpen(queue.front(), kind & O_ACCMODE)) return -1;
   const int fd = queue.front();
   queue.pop_front();
   return fd;
@@ -132,7 +134,7 @@ void FileObject::RemoveAndSignalNext(const FileRegion& region, bool unlock_host)
 }
 
 void FileObject::CloseFds() {
-  for (const auto& [access_mode, queue] : spares_) {
+  for (const auto& [kind, queue] : spares_) {
     for (const int fd : queue) {
       PLINTH_TRACE_CALL(fd);
       Close(fd);

@@ -33,8 +33,7 @@ struct FileRegion {
 // for one, and the descriptors that are parked because closing them would end those locks.
 //
 // A request is decided against the table first and then taken from the host, where other processes
-// see it. Results are 0, or -1 with errno. Thread-safe; the pool's mutex is taken before this
-// object's, never after it.
+// see it. Results are 0, or -1 with errno. Thread-safe.
 class FileObject {
  public:
   virtual ~FileObject() = default;
@@ -43,11 +42,14 @@ class FileObject {
   int UnlockRegion(const FileRegion& region);
 
   // Ends all locks of `fd`. Then closes it and the parked descriptors or, while others still hold
-  // regions, parks it too.
-  void ReleaseDescriptor(int fd, int access_mode);
+  // regions, parks it too. Closing may take long on a network share, and nobody locks meanwhile: it
+  // would end the new lock. `kind` is what parked descriptors are told apart by: the access mode
+  // and all other open flags that cannot be changed later.
+  void ReleaseDescriptor(int fd, int kind);
 
-  // The descriptor with that access mode that was parked first, or -1.
-  int TakeSpare(int access_mode);
+  // The descriptor of that kind that was parked first, or -1 when there is none or the effective
+  // user may no longer open the file like that.
+  int TakeSpare(int kind);
 
  protected:
   // Takes or releases the host's lock.
@@ -83,7 +85,7 @@ class FileObject {
   std::mutex mutex_;
   std::map<FileRegion, LockStatus> regions_;
   std::list<LockRequest*> waiters_;        // each on the stack of its waiting thread
-  std::map<int, std::deque<int>> spares_;  // by access mode
+  std::map<int, std::deque<int>> spares_;  // by kind
 };
 
 }  // namespace LinuxEx
