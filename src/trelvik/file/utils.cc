@@ -136,6 +136,7 @@ Common::Error CreateDirRecursive(rio_dir& dir) {
 }
 
 Common::Error RemoveDirRecursive(rio_dir& dir, bool keep_top) {
+  if (dir.RemoveTree(keep_top)) return dir.TakeError();
   return TreeRemover().Run(dir, keep_top);
 }
 

@@ -13,8 +13,9 @@
 // is a success; anything else in the way is a create error.
 [[nodiscard]] Common::Error CreateDirRecursive(rio_dir& dir);
 
-// Removes all that `dir` holds and, without `keep_top`, `dir` itself. Links inside are removed, not
-// followed, and mount points are left alone. Goes on after a failure and returns the first one.
+// Removes all that `dir` holds and, without `keep_top`, `dir` itself. Links are removed, not
+// followed, but for a link at the top whose folder is to be kept, and mount points are left alone.
+// Goes on after a failure and returns the first one.
 [[nodiscard]] Common::Error RemoveDirRecursive(rio_dir& dir, bool keep_top);
 
 inline constexpr size_t kCopyBufferSize = 65536;

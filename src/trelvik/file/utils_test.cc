@@ -64,6 +64,7 @@ TEST_F(FileUtilities, RemovalLeavesMountPointsAloneAndReportsAListingThatBrokeOf
     using posix_dir::GetIterator;
     using posix_dir::posix_dir;
     std::unique_ptr<iterator> GetIterator() override { return std::make_unique<Listing>(); }
+    bool RemoveTree(bool) override { return false; }
   } folder(temp_.Path());
   // Any attempt on the entry would have failed first, and with another code.
   EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), 0x40001u);

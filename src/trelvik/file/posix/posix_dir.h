@@ -54,6 +54,7 @@ class posix_dir : public rio_dir {
   void Rename(Common::StringView old_name, Common::StringView new_name) override;
   void CreateDir(Common::StringView name, const file_access_internals* access) override;
   void RemoveDir(Common::StringView name) override;
+  bool RemoveTree(bool keep_top) override;
   void CreateHardLink(Common::StringView new_name, Common::StringView existing_name) override;
   void CreateSymLink(Common::StringView new_name, Common::StringView target, file_type type,
                      const file_access_internals* access) override;

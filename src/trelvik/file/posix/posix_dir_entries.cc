@@ -11,6 +11,7 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_path.h"
+#include "trelvik/file/posix/posix_removal.h"
 
 namespace {
 
@@ -62,6 +63,11 @@ void posix_dir::CreateDir(Common::StringView name, const file_access_internals* 
 void posix_dir::RemoveDir(Common::StringView name) {
   const std::string path = GetPath(name, kFileRemoveError);
   if (!HasError()) Check(LINE_TAG, rmdir(path.c_str()), kFileRemoveError, path);
+}
+
+bool posix_dir::RemoveTree(bool keep_top) {
+  last_error = PosixRemoveTree(path_, keep_top);
+  return true;
 }
 
 void posix_dir::CreateHardLink(Common::StringView new_name, Common::StringView existing_name) {

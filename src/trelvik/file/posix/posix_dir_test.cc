@@ -215,9 +215,20 @@ TEST_F(PosixDir, ReachesAnEntryWhoseNameIsNoTextByIteratorAndIdentifier) {
   EXPECT_EQ(ReadToEnd(*holder->OpenI(resolved.get(), kWhole)), "bytes");
 
   Shell("rm ./*");
-  EXPECT_EQ(entry->Size(), 0);
+  EXPECT_EQ(entry->Size(), 5);
   entry->Next();
-  EXPECT_EQ(TakeCode(*entry), 0x40011u);
+  EXPECT_EQ(TakeCode(*entry), 0x40002u);
+}
+
+TEST_F(PosixDir, ListsTheFolderThatWasOpenedWhateverItsPathLeadsToNow) {
+  Shell("mkdir folder && touch folder/a folder/b folder/c && ln -s text folder/d");
+  const auto entry = dir_->OpenDir(u"folder")->GetIterator();
+  Shell("mv folder moved && rm moved/a moved/b");
+  std::map<Common::String, file_type> types;
+  for (; !entry->HasError(); entry->Next()) types[entry->FileName()] = entry->FileType();
+  EXPECT_EQ(CodeOf(entry->last_error), 0x40002u);
+  EXPECT_EQ(types.count(u"c"), 1u);
+  EXPECT_EQ(types[u"d"], file_type::symbolic_link);
 }
 
 TEST_F(PosixDir, TellsMountPoints) {

@@ -1,11 +1,11 @@
 #include "trelvik/file/posix/posix_iterator.h"
 
-#include <unistd.h>
+#include <fcntl.h>
 
 #include <cerrno>
-#include <climits>
 
 #include "platform/file_control.h"
+#include "platform/held_entry.h"
 #include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_time.h"
@@ -59,10 +59,11 @@ std::unique_ptr<i_dir::iterator> posix_dir::CreateSelfIterator(const std::string
 
 // --- stat_iterator ---
 
-bool posix_dir::stat_iterator::DoStat() {
-  if (lstat(path_.c_str(), &status_) == 0) return true;
-  last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path_.c_str());
-  return false;
+bool posix_dir::stat_iterator::ReadRecord(int folder, const std::string& name) {
+  link_text_.clear();
+  if (Platform::StatEntry(folder, name, status_) != 0) return false;
+  return !S_ISLNK(status_.st_mode) || Platform::ReadLink(folder, name, link_text_) == 0 ||
+         errno != ENOENT;
 }
 
 std::unique_ptr<file_identifier> posix_dir::stat_iterator::GetIdentifier() {
@@ -125,11 +126,7 @@ uint32_t posix_dir::stat_iterator::DeviceMinor() {
 uint64_t posix_dir::stat_iterator::InodeId() { return StatFile() ? status_.st_ino : 0; }
 
 Common::String posix_dir::stat_iterator::SymbolicLinkTarget() {
-  if (!StatFile() || !S_ISLNK(status_.st_mode)) return {};
-  char target[PATH_MAX];
-  const ssize_t length = readlink(path_.c_str(), target, sizeof target);
-  if (length < 0) return {};
-  return ConvertFileNameFromAscii(std::string_view(target, length));
+  return StatFile() ? ConvertFileNameFromAscii(link_text_) : Common::String();
 }
 
 // --- list_iterator ---
@@ -142,6 +139,17 @@ posix_dir::list_iterator::list_iterator(const std::string& folder, DIR* stream)
 
 void posix_dir::list_iterator::Next() {
   if (HasError()) return;
+  unreadable_ = Common::Success;
+  while (ReadName()) {
+    if (ReadRecord(dirfd(stream_.get()), name_)) return;
+    if (errno == ENOENT) continue;
+    const std::string path = base_ + name_;
+    unreadable_ = posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path.c_str());
+    return;
+  }
+}
+
+bool posix_dir::list_iterator::ReadName() {
   do {
     errno = 0;
     const dirent* entry = readdir(stream_.get());
@@ -150,37 +158,48 @@ void posix_dir::list_iterator::Next() {
       const Common::ErrorCode code = errno == 0 ? kFileEof : kFileReadError;
       last_error = posix_base_file::ConvertErrorCode(LINE_TAG, code, base_.c_str());
       name_.clear();
-      return;
+      return false;
     }
     name_ = entry->d_name;
   } while (name_ == "." || name_ == "..");
-  path_ = base_ + name_;
+  return true;
 }
 
 bool posix_dir::list_iterator::StatFile() {
-  if (!HasError() && name_.empty()) last_error = FileError(LINE_TAG, kFileReadError);
-  return !HasError() && DoStat();
+  if (!HasError() && unreadable_) last_error = unreadable_;
+  return !HasError();
 }
 
 file_type posix_dir::list_iterator::FileType() {
   const file_type type = stat_iterator::FileType();
   // The device of a link says nothing about the folder behind it.
-  const bool on_other_device =
-      status_.st_dev != folder_status_.st_dev && !S_ISLNK(folder_status_.st_mode);
-  return type == file_type::directory && on_other_device ? file_type::mount_point : type;
+  if (type != file_type::directory || S_ISLNK(folder_status_.st_mode)) return type;
+  const bool is_mounted = status_.st_dev != folder_status_.st_dev ||
+                          Platform::IsMountPoint(dirfd(stream_.get()), name_);
+  return is_mounted ? file_type::mount_point : type;
 }
 
 // --- self_iterator ---
 
 posix_dir::self_iterator::self_iterator(const std::string& path) {
-  path_ = path;
+  Read(AT_FDCWD, path);
   name_ = path.ends_with('/') ? "/" : path.substr(path.rfind('/') + 1);
-  has_status_ = DoStat();
+}
+
+posix_dir::self_iterator::self_iterator(std::string name, int held) {
+  Read(held, "");
+  name_ = std::move(name);
+}
+
+void posix_dir::self_iterator::Read(int folder, const std::string& path) {
+  has_record_ = ReadRecord(folder, path);
+  if (has_record_) return;
+  last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path.c_str());
 }
 
 void posix_dir::self_iterator::Next() { RefuseAsUnsupported(LINE_TAG); }
 
 bool posix_dir::self_iterator::StatFile() {
-  if (!has_status_) RefuseAsUnsupported(LINE_TAG);
+  if (!has_record_) RefuseAsUnsupported(LINE_TAG);
   return !HasError();
 }

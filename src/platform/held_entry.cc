@@ -1,0 +1,76 @@
+#include "platform/held_entry.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+
+#include "platform/volume.h"
+
+namespace Platform {
+
+UniqueFd HoldEntry(int folder, const std::string& name) {
+  return UniqueFd(openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+}
+
+UniqueFd HoldFolder(int folder, const std::string& name) {
+  return UniqueFd(openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+UniqueFd HoldFolderOfHostLink(int folder, const std::string& name) {
+  const auto volume = VolumeOf(folder);
+  if (!volume || volume->Type != PROC_SUPER_MAGIC) return {};
+  return UniqueFd(openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+int StatEntry(int folder, const std::string& name, struct stat& status) {
+  return fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH);
+}
+
+int ReadLink(int folder, const std::string& name, std::string& text) {
+  text.resize(PATH_MAX);
+  const ssize_t length = readlinkat(folder, name.c_str(), text.data(), text.size());
+  text.resize(length < 0 ? 0 : length);
+  return length < 0 ? -1 : 0;
+}
+
+bool IsMountPoint(int folder, const std::string& name) {
+  constexpr int kItself = AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH;
+  struct statx status;
+  return statx(folder, name.c_str(), kItself, STATX_TYPE, &status) == 0 &&
+         (status.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+}
+
+int SetHeldOwner(int entry, uid_t user, gid_t group) {
+  return fchownat(entry, "", user, group, AT_EMPTY_PATH);
+}
+
+int SetHeldMode(int entry, mode_t mode) {
+  if (fchmod(entry, mode) == 0) return 0;
+  if (errno != EBADF) return -1;
+  struct stat status;
+  if (fstat(entry, &status) != 0) return -1;
+  const std::string path = S_ISLNK(status.st_mode) ? "" : PathOfHeld(entry);
+  if (!path.empty()) return chmod(path.c_str(), mode);
+  errno = ENOTSUP;
+  return -1;
+}
+
+std::string PathOfHeld(int entry) {
+  std::string path = "/proc/self/fd/" + std::to_string(entry);
+  struct stat status;
+  if (lstat(path.c_str(), &status) == 0) return path;
+  errno = ENOTSUP;
+  return {};
+}
+
+int RenameToNewName(int folder, const std::string& from, const std::string& to) {
+  const int result = renameat2(folder, from.c_str(), folder, to.c_str(), RENAME_NOREPLACE);
+  if (result == 0 || (errno != EINVAL && errno != ENOSYS)) return result;
+  return renameat(folder, from.c_str(), folder, to.c_str());
+}
+
+}  // namespace Platform

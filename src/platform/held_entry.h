@@ -1,0 +1,49 @@
+#pragma once
+
+// Entries of folders, held by a descriptor: whatever others do to an entry's name or to its path,
+// the descriptor stays with the entry.
+//
+// Holding asks for no right to read, waits for no pipe, starts no device and ends no record lock.
+// Such a descriptor serves `fstat`, the `…at` calls if it is a folder's, and the functions here, in
+// extended_attributes.h and in access_lists.h; all of these take open files too. Results are 0, or
+// -1 with errno set.
+
+#include <sys/stat.h>
+#include <sys/types.h>
+
+#include <string>
+
+#include "platform/unique_fd.h"
+
+namespace Platform {
+
+// The entry `name` of `folder`; a link in its place is held itself. None, with errno set, when that
+// fails.
+UniqueFd HoldEntry(int folder, const std::string& name);
+// The same for a folder; ENOTDIR for all else, a link too.
+UniqueFd HoldFolder(int folder, const std::string& name);
+// The folder behind a link, if it is one that leads elsewhere than its text says and that only the
+// host can make, as in /proc.
+UniqueFd HoldFolderOfHostLink(int folder, const std::string& name);
+
+// The record, and the text of a link: those of the entry `name` of `folder` or, with an empty name,
+// of what the descriptor itself holds. No link is followed.
+int StatEntry(int folder, const std::string& name, struct stat& status);
+int ReadLink(int folder, const std::string& name, std::string& text);
+
+// Whether a file system is mounted there. The name is as for StatEntry.
+bool IsMountPoint(int folder, const std::string& name);
+
+// -1 leaves the user or the group as it is. A link gets the owner itself.
+int SetHeldOwner(int entry, uid_t user, gid_t group);
+// ENOTSUP for links, and for what is only held where there is no /proc.
+int SetHeldMode(int entry, mode_t mode);
+
+// The path that leads to what a descriptor holds. ENOTSUP, and an empty one, without /proc.
+std::string PathOfHeld(int entry);
+
+// As `renameat` within one folder, but nothing is replaced: EEXIST. Where the file system cannot
+// promise that, it replaces.
+int RenameToNewName(int folder, const std::string& from, const std::string& to);
+
+}  // namespace Platform

@@ -1,0 +1,120 @@
+#include "trelvik/file/posix/open_folder.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+
+#include "libplinth/file_lock.h"
+
+namespace {
+
+using Platform::UniqueFd;
+
+constexpr int kMostLinks = 40;  // as the host itself
+
+struct CloseListing {
+  void operator()(DIR* stream) const { closedir(stream); }
+};
+
+UniqueFd Refuse(int number) {
+  errno = number;
+  return {};
+}
+
+// Cuts the first component off.
+std::string TakeComponent(std::string& path) {
+  const size_t start = std::min(path.find_first_not_of('/'), path.size());
+  const size_t end = std::min(path.find('/', start), path.size());
+  std::string component = path.substr(start, end - start);
+  path.erase(0, end);
+  return component;
+}
+
+// For a link in a folder's place: either the folder behind it, or its text in `target`.
+UniqueFd FollowLink(int folder, const std::string& name, std::string& target) {
+  const UniqueFd link = Platform::HoldEntry(folder, name);
+  struct stat status;
+  if (!link || fstat(link.Get(), &status) != 0) return {};
+  if (!S_ISLNK(status.st_mode)) return Refuse(ENOTDIR);
+  if (geteuid() == 0 && status.st_uid != 0) return Refuse(EACCES);
+  if (UniqueFd behind = Platform::HoldFolderOfHostLink(folder, name)) return behind;
+  Platform::ReadLink(link.Get(), "", target);
+  return {};
+}
+
+}  // namespace
+
+OpenFolder OpenFolder::Open(const std::string& path) {
+  UniqueFd folder = Platform::HoldFolder(AT_FDCWD, "/");
+  std::string rest = path;
+  int links = 0;
+  while (folder) {
+    const std::string name = TakeComponent(rest);
+    if (name.empty()) break;
+    UniqueFd next = Platform::HoldFolder(folder.Get(), name);
+    if (!next && errno == ENOTDIR) {
+      std::string target;
+      next = ++links > kMostLinks ? Refuse(ELOOP) : FollowLink(folder.Get(), name, target);
+      if (!target.empty()) {
+        if (target.starts_with('/')) folder = Platform::HoldFolder(AT_FDCWD, "/");
+        rest = target + '/' + rest;
+        continue;
+      }
+    }
+    folder = std::move(next);
+  }
+  OpenFolder opened(std::move(folder));
+  opened.path_ = path;
+  return opened;
+}
+
+OpenFolder OpenFolder::OpenChild(const std::string& name) const {
+  return OpenFolder(Platform::HoldFolder(Descriptor(), name));
+}
+
+int OpenFolder::List(std::vector<std::string>& names) const {
+  UniqueFd readable(openat(Descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!readable) return -1;
+  const std::unique_ptr<DIR, CloseListing> stream(fdopendir(readable.Get()));
+  if (!stream) return -1;
+  readable.Release();
+
+  errno = 0;
+  while (const dirent* entry = readdir(stream.get())) {
+    const std::string_view name = entry->d_name;
+    if (name != "." && name != "..") names.emplace_back(name);
+  }
+  return errno == 0 ? 0 : -1;
+}
+
+UniqueFd OpenFolder::Hold(const std::string& name) const {
+  return Platform::HoldEntry(Descriptor(), name);
+}
+
+int OpenFolder::OpenFile(const std::string& name, int flags, mode_t mode) const {
+  std::string path = Platform::PathOfHeld(Descriptor());
+  if (path.empty()) path = path_;  // Without /proc there is no better way.
+  path += '/' + name;
+  return LinuxExOpen(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, static_cast<int>(mode));
+}
+
+int OpenFolder::Rename(const std::string& from, const std::string& to) const {
+  return renameat(Descriptor(), from.c_str(), Descriptor(), to.c_str());
+}
+
+int OpenFolder::Remove(const std::string& name) const {
+  return unlinkat(Descriptor(), name.c_str(), 0);
+}
+
+int OpenFolder::RemoveFolder(const std::string& name) const {
+  return unlinkat(Descriptor(), name.c_str(), AT_REMOVEDIR);
+}
+
+bool IsSameEntry(const struct stat& first, const struct stat& second) {
+  return first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}

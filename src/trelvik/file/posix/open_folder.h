@@ -1,0 +1,50 @@
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+#include <vector>
+
+#include "platform/held_entry.h"
+
+// A folder that is held open. Whatever others do to its path meanwhile, these operations act in
+// this very folder, and none of them follows a link in an entry's place: root may work in a folder
+// where another user swaps entries, and touches nothing but what lies in it.
+//
+// Names are single components. Results are 0 or a descriptor, or -1 with errno set; a folder that
+// could not be opened is false, with errno set.
+class OpenFolder {
+ public:
+  OpenFolder() = default;
+
+  // Opens an absolute path one folder after the other. Links are followed, but for root only those
+  // of its own: another user could have it work anywhere. His are the error EACCES.
+  static OpenFolder Open(const std::string& path);
+
+  explicit operator bool() const { return static_cast<bool>(fd_); }
+  int Descriptor() const { return fd_.Get(); }
+
+  // ENOTDIR for all but folders.
+  OpenFolder OpenChild(const std::string& name) const;
+  OpenFolder OpenParent() const { return OpenChild(".."); }
+
+  // The names of all entries but "." and "..".
+  int List(std::vector<std::string>& names) const;
+
+  // The entry itself, whatever it is and whoever may read it.
+  Platform::UniqueFd Hold(const std::string& name) const;
+  // A descriptor from LinuxExOpen, with its flags. Only for what Open has opened.
+  int OpenFile(const std::string& name, int flags, mode_t mode = 0) const;
+  int Rename(const std::string& from, const std::string& to) const;
+  int Remove(const std::string& name) const;
+  int RemoveFolder(const std::string& name) const;
+
+ private:
+  explicit OpenFolder(Platform::UniqueFd fd) : fd_(std::move(fd)) {}
+
+  Platform::UniqueFd fd_;
+  std::string path_;
+};
+
+// Whether both records are of the same entry. That is certain while one of them is held.
+bool IsSameEntry(const struct stat& first, const struct stat& second);

@@ -1,0 +1,177 @@
+#include "trelvik/file/posix/posix_removal.h"
+
+#include <cerrno>
+#include <utility>
+#include <vector>
+
+#include "trelvik/file/posix/open_folder.h"
+#include "trelvik/file/posix/posix_file.h"
+#include "trelvik/file/posix/posix_path.h"
+
+namespace {
+
+// Removes depth first. However deep the tree is, only its top, the current folder and that one's
+// parent are held open. On the way up the next parent is found through "..", and counts only if it
+// is the folder that we came through: somebody may have moved the lower one elsewhere.
+class OpenTreeRemover {
+ public:
+  explicit OpenTreeRemover(std::string path) : path_(std::move(path)) {}
+
+  Common::Error Run(bool keep_top) {
+    if (keep_top) {
+      Empty(OpenFolder::Open(path_));
+      return first_failure_;
+    }
+    const size_t slash = path_.rfind('/');
+    const std::string name = path_.substr(slash + 1);
+    const OpenFolder holder = OpenFolder::Open(path_.substr(0, slash + 1));
+    if (!holder) {
+      Record(LINE_TAG, kFileOpenError);
+    } else if (name.empty()) {
+      Empty(holder.OpenChild("."));
+      holder.RemoveFolder(".");  // The root itself: this tells why it stays.
+      Record(LINE_TAG, kFileRemoveError);
+    } else if (IsLink(holder, name)) {
+      if (holder.Remove(name) != 0) Record(LINE_TAG, kFileRemoveError);
+    } else if (Empty(holder.OpenChild(name)) && holder.RemoveFolder(name) != 0) {
+      RecordUnlessGone(LINE_TAG, kFileRemoveError);
+    }
+    return first_failure_;
+  }
+
+ private:
+  struct Level {
+    std::string Name;
+    struct stat Status;
+    std::vector<std::string> Folders;  // yet to be removed
+  };
+
+  static bool IsLink(const OpenFolder& folder, const std::string& name) {
+    struct stat status;
+    return Platform::StatEntry(folder.Descriptor(), name, status) == 0 && S_ISLNK(status.st_mode);
+  }
+
+  // False when the top could not be opened.
+  bool Empty(OpenFolder top) {
+    if (!top) {
+      Record(LINE_TAG, kFileOpenError);
+      return false;
+    }
+    top_ = std::move(top);
+    folder_ = top_.OpenChild(".");
+    Enter("");
+    while (!levels_.empty()) {
+      std::vector<std::string>& folders = levels_.back().Folders;
+      if (folders.empty()) {
+        Leave();
+        continue;
+      }
+      const std::string name = std::move(folders.back());
+      folders.pop_back();
+      RemoveFolder(name);
+    }
+    return true;
+  }
+
+  // Goes into the folder, unless something else has taken its place.
+  void RemoveFolder(const std::string& name) {
+    OpenFolder child = folder_.OpenChild(name);
+    if (!child) {
+      if (errno != ENOTDIR || folder_.Remove(name) != 0) {
+        RecordUnlessGone(LINE_TAG, kFileOpenError, name);
+      }
+      return;
+    }
+    if (IsMounted(child)) return;
+    parent_ = std::exchange(folder_, std::move(child));
+    Enter(name);
+  }
+
+  bool IsMounted(const OpenFolder& child) const {
+    struct stat status;
+    return Platform::IsMountPoint(child.Descriptor(), "") ||
+           (fstat(child.Descriptor(), &status) == 0 &&
+            status.st_dev != levels_.back().Status.st_dev);
+  }
+
+  // Removes the files of the current folder and makes it the last level.
+  void Enter(const std::string& name) {
+    Level& level = levels_.emplace_back(Level{name, {}, {}});
+    std::vector<std::string> entries;
+    if (fstat(folder_.Descriptor(), &level.Status) != 0 || folder_.List(entries) != 0) {
+      Record(LINE_TAG, kFileOpenError);
+    }
+    for (std::string& entry : entries) {
+      if (folder_.Remove(entry) == 0) continue;
+      const int number = errno;
+      if (folder_.OpenChild(entry)) {
+        level.Folders.push_back(std::move(entry));
+      } else {
+        errno = number;
+        RecordUnlessGone(LINE_TAG, kFileRemoveError, entry);
+      }
+    }
+  }
+
+  // Removes the last level, which is empty by now or will never be.
+  void Leave() {
+    const std::string name = std::move(levels_.back().Name);
+    levels_.pop_back();
+    if (levels_.empty()) return;  // The top is not ours to remove.
+
+    folder_ = std::move(parent_);
+    if (folder_.RemoveFolder(name) != 0) RecordUnlessGone(LINE_TAG, kFileRemoveError, name);
+    if (levels_.size() == 1) return;
+    parent_ = folder_.OpenParent();
+    if (!IsAt(parent_, levels_[levels_.size() - 2])) FindDeepestLevel();
+  }
+
+  static bool IsAt(const OpenFolder& folder, const Level& level) {
+    struct stat status;
+    return folder && fstat(folder.Descriptor(), &status) == 0 && IsSameEntry(status, level.Status);
+  }
+
+  // Goes on in the deepest level that is still where it was.
+  void FindDeepestLevel() {
+    folder_ = top_.OpenChild(".");
+    size_t depth = 1;
+    for (; depth < levels_.size(); ++depth) {
+      OpenFolder child = folder_.OpenChild(levels_[depth].Name);
+      if (!IsAt(child, levels_[depth])) break;
+      parent_ = std::exchange(folder_, std::move(child));
+    }
+    levels_.resize(depth);
+  }
+
+  void RecordUnlessGone(const Common::LineTag& tag, Common::ErrorCode code,
+                        const std::string& name = "") {
+    if (errno != ENOENT) Record(tag, code, name);
+  }
+
+  // Keeps the failure of the last call, on the current folder or an entry of it, if it is the
+  // first.
+  void Record(const Common::LineTag& tag, Common::ErrorCode code, const std::string& name = "") {
+    if (first_failure_) return;
+    const int number = errno;
+    std::string path = path_;
+    for (const Level& level : levels_) GetPosixPath(path, level.Name);
+    GetPosixPath(path, name);
+    errno = number;
+    first_failure_ = posix_base_file::ConvertErrorCode(tag, code, path.c_str());
+  }
+
+  const std::string path_;
+  OpenFolder top_;
+  OpenFolder parent_;  // none while the current folder is the top
+  OpenFolder folder_;
+  std::vector<Level> levels_;  // from the top to the current folder
+  Common::Error first_failure_;
+};
+
+}  // namespace
+
+Common::Error PosixRemoveTree(const std::string& path, bool keep_top) {
+  std::string normal = path;
+  GetPosixPath(normal, "");
+  return OpenTreeRemover(std::move(normal)).Run(keep_top);
+}

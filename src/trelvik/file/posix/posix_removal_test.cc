@@ -1,0 +1,132 @@
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "platform/unique_fd.h"
+#include "trelvik/file/posix/posix_dir.h"
+#include "trelvik/file/testing/local_files.h"
+#include "trelvik/file/testing/other_user.h"
+#include "trelvik/file/utils.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class PosixRemoval : public LocalFiles {
+ protected:
+  uint32_t Remove(Common::StringView name, bool keep_top = false) {
+    return CodeOf(RemoveDirRecursive(*dir_->OpenDir(name), keep_top));
+  }
+  std::string Tree() const { return Shell("find * | LC_ALL=C sort | tr '\\n' ' '"); }
+};
+
+TEST_F(PosixRemoval, UnlinksALinkAtTheTopAndFollowsItOnlyToKeepIt) {
+  Shell("mkdir target && touch target/file && ln -s target link");
+  EXPECT_EQ(Remove(u"link"), 0u);
+  EXPECT_EQ(Tree(), "target target/file ");
+  Shell("ln -s target link");
+  EXPECT_EQ(Remove(u"link", /*keep_top=*/true), 0u);
+  EXPECT_EQ(Tree(), "link target ");
+}
+
+TEST_F(PosixRemoval, LeavesAMountOfTheSameFileSystemAlone) {
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0) {
+    GTEST_SKIP() << "needs the right to mount";
+  }
+  Shell("mkdir -p data top/mounted && touch data/file top/file");
+  const std::string mounted = temp_ / "top/mounted";
+  ASSERT_EQ(mount((temp_ / "data").c_str(), mounted.c_str(), "", MS_BIND, ""), 0);
+  EXPECT_EQ(Remove(u"top"), 0x40008u);  // which is no longer empty
+  EXPECT_EQ(umount(mounted.c_str()), 0);
+  EXPECT_EQ(Tree(), "data data/file top top/mounted ");
+}
+
+TEST_F(PosixRemoval, RemovesTreesWiderAndDeeperThanItMayOpenFolders) {
+  constexpr int kFolders = 200;
+  rlimit descriptors;
+  getrlimit(RLIMIT_NOFILE, &descriptors);
+  const rlimit few = {50, descriptors.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  mkdir((temp_ / "tree").c_str(), 0700);
+  Platform::UniqueFd folder(open((temp_ / "tree").c_str(), O_RDONLY));
+  for (int i = 0; i < kFolders; ++i) {
+    mkdirat(folder.Get(), ("wide" + std::to_string(i)).c_str(), 0700);
+  }
+  const std::string name(100, 'd');  // no path reaches down there
+  for (int i = 0; i < kFolders; ++i) {
+    ASSERT_EQ(mkdirat(folder.Get(), name.c_str(), 0700), 0);
+    folder.Reset(openat(folder.Get(), name.c_str(), O_RDONLY));
+    Platform::UniqueFd(openat(folder.Get(), "file", O_CREAT | O_WRONLY, 0600));
+  }
+  EXPECT_EQ(Remove(u"tree"), 0u);
+  setrlimit(RLIMIT_NOFILE, &descriptors);
+  EXPECT_EQ(Shell("ls"), "");
+}
+
+TEST_F(PosixRemoval, WhatComesAndGoesMeanwhileIsNoFailure) {
+  constexpr int kFiles = 1000;
+  for (int round = 0; round < 10; ++round) {
+    Shell("mkdir -p busy && cd busy && seq " + std::to_string(kFiles) + " | xargs touch");
+    std::atomic<bool> stop = false;
+    std::jthread neighbour([&] {
+      const std::string file = temp_ / "busy/temporary";
+      while (!stop) {
+        Platform::UniqueFd(open(file.c_str(), O_CREAT | O_WRONLY, 0600));
+        unlink(file.c_str());
+      }
+    });
+    const auto busy = dir_->OpenDir(u"busy");
+    for (int listing = 0; listing < 5; ++listing) {
+      int found = 0;
+      const auto entry = busy->GetIterator();
+      for (; !entry->HasError(); entry->Next()) {
+        found += entry->FileType() == file_type::regular && entry->FileName() != u"temporary";
+      }
+      EXPECT_EQ(CodeOf(entry->last_error), 0x40002u);
+      EXPECT_EQ(found, kFiles);
+    }
+    EXPECT_EQ(Remove(u"busy", /*keep_top=*/true), 0u);
+    stop = true;
+    neighbour.join();
+    EXPECT_EQ(Shell("ls busy"), "");
+  }
+}
+
+TEST_F(PosixRemoval, AnotherUserCannotLeadItOutOfTheTree) {
+  Shell("chmod 755 . && mkdir precious tree && touch precious/file && chown 65534 tree");
+  const std::string tree = temp_ / "tree/", precious = temp_ / "precious";
+  const std::string folder = tree + "folder", link = tree + "link";
+  const OtherUser other([&] {
+    mkdir(folder.c_str(), 0700);
+    mkdir((folder + "/below").c_str(), 0700);
+    symlink(precious.c_str(), link.c_str());
+    for (int i = 0; i < 100; ++i) {
+      renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+      // What is moved out while it is being emptied has another parent.
+      rename((folder + "/below").c_str(), (tree + "moved").c_str());
+    }
+  });
+  if (!other) GTEST_SKIP() << "needs a second user";
+  const auto end = std::chrono::steady_clock::now() + 1s;
+  while (std::chrono::steady_clock::now() < end) Remove(u"tree", /*keep_top=*/true);
+  EXPECT_EQ(Shell("ls precious"), "file\n");
+}
+
+TEST_F(PosixRemoval, RootFollowsNoLinkOfAnotherUserOnThePath) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  Shell("mkdir -p target/top && touch target/top/file && ln -s target link");
+  Shell("cp -P link his && chown -h 65534 his");
+  EXPECT_EQ(Remove(u"his/top"), 0x40014u);
+  EXPECT_EQ(Tree(), "his link target target/top target/top/file ");
+  EXPECT_EQ(Remove(u"link/top"), 0u);
+  EXPECT_EQ(Tree(), "his link target ");
+}
+
+}  // namespace
