@@ -184,7 +184,7 @@ CO_TEST(Engine, TheExclusiveLockTellsWhetherThereIsAReader) {
 
 CO_TEST(Engine, AFileReplacedByAnotherArchiveServesNoOldPageAfterTheCheck) {
   Rig rig, other;
-  rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, 1, {'A'});
+  rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, {{'A'}, 1});
   WritePages(rig.io, 0, 3, 1);
   ASSERT_EQ(ar_io_fini(&rig.io, nullptr), 0);
   other.Fill(3);
@@ -194,7 +194,7 @@ CO_TEST(Engine, AFileReplacedByAnotherArchiveServesNoOldPageAfterTheCheck) {
   ar_io_init(&rig.io);
   ar_io_set_dir(&rig.io, rig.dir.get(), "a.qmrf", AR_MODE_READONLY);
   EXPECT_EQ(CheckPages(rig.io, 0, 3, 1), 0);
-  rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, 1, {'B'});
+  rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, {{'B'}, 1});
   EXPECT_EQ(CheckPages(rig.io, 0, 3), 0);
 }
 
@@ -272,11 +272,11 @@ CO_TEST(Engine, AStalledReadAndItsCancellationAreNothingToAnotherEngine) {
 CO_TEST(Engine, AnotherEnginesCheckLeavesThePagesThatWaitToBeWritten) {
   for (const uint8_t archive : {'A', 'B'}) {
     Rig rig(AR_MODE_REWRITE);
-    rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, 1, {'A'});
+    rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, {{'A'}, 1});
     rig.Fill(3);
     WritePages(rig.io, 0, 3, 1);
     Engine reader(rig.dir.get(), AR_MODE_READONLY);
-    reader.file_index = ar_file_page_index_invalidate(reader.file_index, 2, {archive});
+    reader.file_index = ar_file_page_index_invalidate(reader.file_index, {{archive}, 2});
     EXPECT_EQ(CheckPages(rig.io, 0, 3, 1), 0) << "the storage's old pages were served";
   }
 }

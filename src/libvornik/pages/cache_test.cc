@@ -9,8 +9,6 @@
 
 namespace {
 
-using Uuid = std::array<uint8_t, 16>;
-
 struct Decoded : ar_page_attachment {
   explicit Decoded(uint64_t its_size)
       : ar_page_attachment(ar_attachment_kind::segment), bytes(its_size) {}
@@ -38,8 +36,8 @@ class PageCache : public testing::Test {
     return ar_page_ref::adopt(page);
   }
   ar_page_ref Find(uint64_t number) { return ar_page_cache_lookup(index_, number * AR_PAGE_SIZE); }
-  void Check(uint64_t seq, uint8_t archive) {
-    index_ = ar_file_page_index_invalidate(index_, seq, Uuid{archive});
+  void Check(uint64_t seq, uint8_t archive, uint8_t session = 0) {
+    index_ = ar_file_page_index_invalidate(index_, {{archive}, seq, {session}});
   }
 
   ar_page_cache* cache_ = new ar_page_cache;
@@ -111,16 +109,19 @@ TEST_F(PageCache, ACheckKeepsOnlyWhatIsStillTrue) {
   Enter(0);
   Check(5, 'A');
   ar_page_set_error(Enter(1).get(), AR_ERR_IO);
-  ar_file_page_index_checkpoint(index_, 6);
+  ar_file_page_index_checkpoint(index_, {{'A'}, 6});
   Check(6, 'A');
   EXPECT_TRUE(Find(0) && !Find(1));
 
-  Check(7, 'A');
-  EXPECT_FALSE(Find(0));
-  EXPECT_EQ(index_->id, 1u);
+  // Neither a later nor an older commit nor another writer's of the same number.
+  for (const auto& [seq, session] : {std::pair(7, 0), {5, 0}, {5, 1}}) {
+    Check(seq, 'A', session);
+    EXPECT_FALSE(Find(0));
+    EXPECT_EQ(index_->id, 1u);
+    Enter(0);
+  }
 
-  Enter(0);
-  Check(7, 'B');
+  Check(5, 'B', 1);
   EXPECT_FALSE(Find(0));
   EXPECT_EQ(index_->id, 2u);
 }
@@ -130,7 +131,7 @@ TEST_F(PageCache, WhoComesBackWithAReplacedIndexGetsNoPageOfAnotherArchive) {
   ar_file_page_index* sleeper = ar_file_page_index_get(index_);
   Check(1, 'B');
   Enter(0);
-  sleeper = ar_file_page_index_invalidate(sleeper, 1, Uuid{'C'});
+  sleeper = ar_file_page_index_invalidate(sleeper, {{'C'}, 1});
   EXPECT_FALSE(ar_page_cache_present(sleeper, 0));
   EXPECT_EQ(sleeper, ar_file_map_lookup(cache_, "/a"));
 

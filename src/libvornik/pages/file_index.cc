@@ -48,8 +48,6 @@ std::vector<uint64_t> ar_page_table::offsets(uint64_t from, uint64_t to) const {
 
 namespace {
 
-using uuid_bytes = std::array<uint8_t, 16>;
-
 void leave_map(ar_file_page_index* index) {
   if (std::exchange(index->in_map, false)) index->cache->file_map.by_path.erase(index->path);
 }
@@ -86,14 +84,14 @@ void invalidate_failed_pages(ar_file_page_index* index) {
   }
 }
 
-void invalidate_all_pages(ar_file_page_index* index, uint64_t seq, const uuid_bytes& uuid) {
+void invalidate_all_pages(ar_file_page_index* index, const ar_file_commit& actual) {
   const uint64_t removed = ar_page_cache_invalidate_stored(index);
   if (removed == 0) return;
   kiv_log(KIV_LOG_INFO,
           "ar#%u: invalidate cache for '%s': known seq:uuid %" PRIu64 ":%s != actual %" PRIu64
           ":%s, %" PRIu64 " pages removed",
-          index->id, index->path.c_str(), index->known_seq, hex_encode(index->uuid).c_str(), seq,
-          hex_encode(uuid).c_str(), removed);
+          index->id, index->path.c_str(), index->known.seq, hex_encode(index->known.uuid).c_str(),
+          actual.seq, hex_encode(actual.uuid).c_str(), removed);
 }
 
 // Trades an index that has left the map for the one that its path has now.
@@ -138,34 +136,33 @@ void ar_file_page_index_put(ar_file_page_index* index) {
   cd_list_add_tail(&index->idle_link, &index->cache->file_map.idle);
 }
 
-ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index, uint64_t seq,
-                                                  const uuid_bytes& uuid) {
-  if (index->known_seq == 0 && index->uuid == uuid_bytes{}) {
-    index->uuid = uuid;
-    index->known_seq = seq;
+ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index,
+                                                  const ar_file_commit& actual) {
+  if (index->known == ar_file_commit{}) {
+    index->known = actual;
     return index;
   }
 
   kiv_log(KIV_LOG_DETAIL,
           "ar#%u: check cache for '%s': known seq %" PRIu64 " uuid %s, actual seq %" PRIu64
           " uuid %s",
-          index->id, index->path.c_str(), index->known_seq, hex_encode(index->uuid).c_str(), seq,
-          hex_encode(uuid).c_str());
-  if (index->known_seq >= seq && index->uuid == uuid) {
+          index->id, index->path.c_str(), index->known.seq, hex_encode(index->known.uuid).c_str(),
+          actual.seq, hex_encode(actual.uuid).c_str());
+  if (index->known == actual) {
     invalidate_failed_pages(index);
     return index;
   }
 
-  invalidate_all_pages(index, seq, uuid);
+  const bool is_shared = index->refcnt > 1;
+  if (!is_shared) invalidate_all_pages(index, actual);
   if (!index->in_map) {
-    // The pages of the index that took its place may be those of yet another archive.
-    return ar_file_page_index_invalidate(trade(index, "file_id was replaced by"), seq, uuid);
+    // The pages of the index that took its place may be those of yet another file.
+    return ar_file_page_index_invalidate(trade(index, "file_id was replaced by"), actual);
   }
-  if (index->uuid != uuid) {
+  if (is_shared || index->known.uuid != actual.uuid) {
     leave_map(index);
     index = trade(index, "set new file_id");
-    index->uuid = uuid;
   }
-  index->known_seq = seq;
+  index->known = actual;
   return index;
 }

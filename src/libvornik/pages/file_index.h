@@ -39,15 +39,24 @@ class ar_page_table {
   size_t count_ = 0;
 };
 
+// What a file holds: a commit of an archive. Two writers that went on from copies of one archive
+// give their commits the same numbers, but not the same session.
+struct ar_file_commit {
+  std::array<uint8_t, 16> uuid{};
+  uint64_t seq = 0;
+  std::array<uint8_t, 16> session{};
+
+  bool operator==(const ar_file_commit&) const = default;
+};
+
 struct ar_file_page_index {
   ar_page_cache* cache = nullptr;
   std::string path;
   uint32_t id = 0;  // Unique in the cache; the number in "io#" and "ar#" lines.
   uint32_t refcnt = 1;
-  bool in_map = true;  // False once another archive has taken the path.
-  // The archive, and the commit of it, that the pages belong to. Zeros until the first check.
-  std::array<uint8_t, 16> uuid{};
-  uint64_t known_seq = 0;
+  bool in_map = true;  // False once another file has taken the path.
+  // What the pages belong to. Zeros until the first check.
+  ar_file_commit known;
   ar_page_table pages;
   cd_list idle_link;
 };
@@ -75,14 +84,14 @@ TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_get(ar_file_page_index* in
 // Accepts null.
 TRELVIK_EXPORT void ar_file_page_index_put(ar_file_page_index* index);
 
-// Checks the pages against the commit and the archive that the file holds now. If it has changed
-// all are dropped that no writer has still to write, else those with an error. Takes the caller's
-// reference and gives one to the index to use from now on: another, with another id, if the file is
-// another archive.
+// Checks the pages against what the file holds now. If it is still the same, only those with an
+// error are dropped. Takes the caller's reference and gives one to the index to use from now on,
+// without a page of anything else: another index, with another id, if the file is another archive,
+// or if other engines may still read what was there before.
 [[nodiscard]] TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_invalidate(
-    ar_file_page_index* index, uint64_t seq, const std::array<uint8_t, 16>& uuid);
+    ar_file_page_index* index, const ar_file_commit& actual);
 
-// Says that commit `seq` was written through this index, whose pages are therefore current.
-inline void ar_file_page_index_checkpoint(ar_file_page_index* index, uint64_t seq) {
-  index->known_seq = seq;
+// Says that this commit was written through the index, whose pages are therefore current.
+inline void ar_file_page_index_checkpoint(ar_file_page_index* index, const ar_file_commit& commit) {
+  index->known = commit;
 }

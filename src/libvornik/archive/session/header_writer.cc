@@ -209,7 +209,8 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   position.found_session = position.session;
   io->delete_on_close = false;
   ar->autocommit->committed();
-  ar_file_page_index_checkpoint(io->file_index, position.commit_seq);
+  ar_file_page_index_checkpoint(io->file_index,
+                                {position.uuid, position.commit_seq, position.session});
   ar_advance_commit_seq(ar);
   const bool reuses = (flags & AR_COMMIT_ADVANCE_REUSE) != 0 || io->mode == AR_MODE_REWRITE;
   return reuses ? ar_advance_reuse_seq(ar) : 0;

@@ -1,3 +1,6 @@
+#include <filesystem>
+
+#include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/base/hex.h"
@@ -200,6 +203,35 @@ CO_TEST(ArchiveOpen, AnOlderCommitCanBeReadAndReturnedTo) {
   ar.Reopen(AR_MODE_READONLY);
   EXPECT_EQ(Description(ar), "old");
   EXPECT_EQ(storage.Files().size(), 1u);
+}
+
+// An older copy was put back and went another way, up to the commit number that the cache knows.
+CO_TEST(ArchiveOpen, ACommitOfTheSameNumberFromAnotherWriterIsReadAnew) {
+  const TestStorage storage, elsewhere;
+  TestArchive ar(storage);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name);
+  WriteFile(elsewhere.Path(ar.name), TestSupport::ReadFile(path));
+
+  const auto back_up = [](ar_io_dir* dir, const Contents& contents) {
+    TestArchive writer(dir, AR_MODE_APPEND);
+    BackUp(writer, contents);
+  };
+  const Contents first = {{"a", std::string(90, 'a')}, {"b", std::string(90, 'b')}};
+  const Contents second = {{"a", std::string(90, 'c')}, {"b", std::string(90, 'd')}};
+  back_up(storage, first);
+  back_up(elsewhere, second);
+
+  TestArchive reader(storage, AR_MODE_READONLY);
+  std::string bytes;
+  EXPECT_EQ(Get(reader, "a", AR_LATEST_SLICE, &bytes), 0);
+  std::filesystem::rename(elsewhere.Path(ar.name), path);
+  const TestArchive newcomer(storage, AR_MODE_READONLY);
+  ASSERT_EQ(archive_get_commit_seq(newcomer), archive_get_commit_seq(reader));
+  // Whoever still has the old file open goes on there, and neither sees the other's pages.
+  EXPECT_EQ(Shown(reader), first);
+  EXPECT_EQ(Shown(newcomer), second);
+  EXPECT_EQ(Shown(reader), first);
 }
 
 CO_TEST(ArchiveOpen, AWriteProtectedVolumeIsFollowedByANewOne) {

@@ -253,12 +253,7 @@ int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
 void archive_invalidate_page_cache(archive* ar) {
   ar_io* io = ar->io.get();
   const ar_position& position = *ar->position;
-  io->file_index =
-      ar_file_page_index_invalidate(io->file_index, position.commit_seq, position.uuid);
-  if (io->file_index->known_seq > position.commit_seq) {
-    // The archive has gone back to an older commit, and may have gone another way from there.
-    ar_io_forget_pages(io);
-    ar_file_page_index_checkpoint(io->file_index, position.commit_seq);
-  }
+  io->file_index = ar_file_page_index_invalidate(
+      io->file_index, {position.uuid, position.commit_seq, position.committed.session});
   archive_set_file_id(ar, io->file_index->id);
 }
