@@ -16,25 +16,27 @@ LoggingResult FileBackend::ApplyConfig(const char* channel) {
 }
 
 void FileBackend::HandleEvent(LogEvent& event) {
+  // At each line, looking would take longer than writing.
+  const std::time_t now = std::time(nullptr);
+  if (std::exchange(last_look_, now) != now) file_.CloseIfReplaced();
   if (!file_.IsOpen() && !Open()) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
   if (IsDueForRotation(file_, Config.MaxSize, Config.OneDay)) Rotate();
 }
 
-bool FileBackend::Open() {
-  const std::string path = GetPathName();
-  if (!file_.Open(path, Config.Append || opened_paths_.contains(path))) return false;
-  opened_paths_.insert(path);
-  return true;
-}
-
 void FileBackend::Rotate() {
+  if (!file_.IsInPlace()) {
+    // What has the name now may be another process's live log.
+    file_.Close();
+    Open();
+    return;
+  }
   const std::string path = GetPathName();
   // Still under the lock: a writer who waits for the file must not get the older generation.
   MoveToOlderGeneration(path, "FileBackend");
   file_.Close();
-  if (!file_.Open(path, /*append=*/false)) opened_paths_.erase(path);
+  file_.Open(path, /*append=*/false);
 }
 
 std::vector<Property> FileBackend::BuildPropertyArray() {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <set>
+#include <ctime>
 #include <string>
 #include <utility>
 
@@ -11,7 +11,8 @@ namespace Logging {
 
 // Appends lines to one file, unbuffered, and keeps it open and locked. After the line that makes
 // the file too large, or the first line of a new day, the file becomes the older generation and a
-// new one begins. A file that cannot be opened is tried again at every event.
+// new one begins. A file that cannot be opened is tried again at every event. That somebody has
+// deleted or renamed it is noticed within a second.
 class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
  public:
   explicit FileBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
@@ -26,13 +27,13 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   std::vector<Property> BuildPropertyArray() override;
 
   std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
-  bool Open();
+  bool Open() { return file_.OpenOwn(GetPathName(), Config.Append); }
   void Rotate();
 
   const std::string home_dir_;
   FileIo file_;
-  std::set<std::string> opened_paths_;  // What they hold is the channel's own, and is kept.
-  std::string line_;                    // Kept for its memory.
+  std::time_t last_look_ = 0;  // At whether the file is still in its place.
+  std::string line_;           // Kept for its memory.
 };
 
 // A file and its one older generation.

@@ -68,6 +68,27 @@ TEST_F(FileBackendTest, ASecondWriterLeavesTheLiveLogAloneAndTakesOverLater) {
   EXPECT_EQ(Read("\u00E4.log"), "mine\n");
 }
 
+TEST_F(FileBackendTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAlone) {
+  TuneChannel("file", BareFile("a.log", 100));
+  Say("file", "lost");
+  fs::remove(folder_ / "a.log");
+  EXPECT_TRUE(Eventually([&] {
+    Say("file", "anew");
+    return fs::exists(folder_ / "a.log") && Read("a.log") == "anew\n";
+  }));
+
+  fs::remove(folder_ / "a.log");
+  FileIo other;
+  ASSERT_TRUE(other.Open(folder_ / "a.log", /*append=*/true));
+  other.Write("theirs\n");
+  for (int line = 0; line < 3; ++line) Say("file", std::string(200, 'x'));
+  EXPECT_EQ(Read("a.log"), "theirs\n");
+
+  other.Close();
+  Say("file", "both");
+  EXPECT_EQ(Read("a.log"), "theirs\nboth\n");
+}
+
 TEST_F(FileBackendTest, SymbolicLinksAreReplacedNotFollowed) {
   fs::create_directory(folder_ / "victim");
   WriteFile(folder_ / "victim/a.log", "precious");

@@ -12,24 +12,21 @@ namespace Logging {
 namespace {
 
 constexpr char kCtimeFormat[] = "%a %b %e %H:%M:%S %Y";
+constexpr uint32_t kHoursPerWeek = 7 * 24;
 
 bool IsFull(const std::string& path, uint32_t max_size) {
   struct stat status {};
   return max_size != kNoLimit && stat(path.c_str(), &status) == 0 && status.st_size >= max_size;
 }
 
-// A setting of which the retention thread has a copy.
-Property RetentionSetting(const char* name, uint32_t& field, std::atomic<uint32_t>& copy) {
-  return Property::Writable(name, field, [&copy](uint32_t value) {
-    copy = value;
-    return LOGGING_RC_NOERROR;
-  });
-}
-
 }  // namespace
 
 LoggingResult FileFolderBackend::ApplyConfig(const char*) {
   StopChannel();
+  if (Config.MaxAge == FileFolderConfig::kUsualAge) {
+    const bool knows_its_files = !Config.Prefix.empty() || !Config.Extension.empty();
+    Config.MaxAge = knows_its_files ? kHoursPerWeek : kNoLimit;
+  }
   if (!Config.Enabled) return LOGGING_RC_NOERROR;
   if (Config.Folder.empty()) return LOGGING_RC_INVALID_PARAM;
   // The file first, or the first scan could delete it for the age that it had.
@@ -55,7 +52,7 @@ bool FileFolderBackend::OpenTheOneFile() {
   // Retention deletes this file too, when it has been idle for long enough.
   if (file_.IsInPlace()) return true;
   file_.Close();
-  return file_.Open(GetPathName(), /*append=*/false);
+  return file_.OpenOwn(GetPathName(), /*append=*/false);
 }
 
 bool FileFolderBackend::OpenHiveFile(std::string_view hive) {
@@ -80,12 +77,19 @@ std::string FileFolderBackend::GetPathName() const {
 }
 
 std::vector<Property> FileFolderBackend::BuildPropertyArray() {
+  const auto retention_setting = [this](const char* name, uint32_t& field,
+                                        void (Retention::*set)(uint32_t)) {
+    return Property::Writable(name, field, [this, set](uint32_t value) {
+      (retention_.*set)(value);
+      return LOGGING_RC_NOERROR;
+    });
+  };
   return {Property::Computed("active", [this] { return file_.IsOpen(); }),
           Property::Computed("file", [this] { return GetPathName(); }),
           Property::Writable("maxSize", Config.MaxSize),
-          RetentionSetting("maxFiles", Config.MaxFiles, retention_.MaxFiles),
-          RetentionSetting("maxAge", Config.MaxAge, retention_.MaxAge),
-          RetentionSetting("scanPeriod", Config.ScanPeriod, retention_.ScanPeriod),
+          retention_setting("maxFiles", Config.MaxFiles, &Retention::SetMaxFiles),
+          retention_setting("maxAge", Config.MaxAge, &Retention::SetMaxAge),
+          retention_setting("scanPeriod", Config.ScanPeriod, &Retention::SetScanPeriod),
           Property::ReadOnly("folder", Config.Folder),
           Property::ReadOnly("prefix", Config.Prefix),
           Property::ReadOnly("extension", Config.Extension),

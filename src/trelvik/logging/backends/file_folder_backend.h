@@ -12,8 +12,8 @@ namespace Logging {
 
 // Keeps a folder of log files, which must exist. An event of "channel#hive" is appended to
 // <prefix><hive>.<extension>, which starts afresh once it has reached the size limit; one without a
-// hive is dropped. With a configured file, all events go to that one instead, without a size limit,
-// and each configuration empties it. Retention deletes old files in either case.
+// hive is dropped. With a configured file, all events go to that one instead, without a size limit;
+// the channel empties it when it first opens it. Retention deletes old files in either case.
 class FileFolderBackend final : public BaseBackend<FileFolderConfig, BF_SERIALIZE> {
  public:
   explicit FileFolderBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}

@@ -52,7 +52,8 @@ TEST_F(FileFolderTest, AFullFileStartsAfresh) {
   EXPECT_EQ(Read("p_nearly.log"), "123x\n");
 }
 
-TEST_F(FileFolderTest, OneFileTakesEverythingUntilTheNextConfiguration) {
+TEST_F(FileFolderTest, OneFileTakesEverythingAndOnlyTheFirstOpeningEmptiesIt) {
+  Put("all.txt", "from an earlier run\n");
   config_.File = "all.txt";
   config_.MaxSize = 1;
   Tune(config_);
@@ -63,7 +64,8 @@ TEST_F(FileFolderTest, OneFileTakesEverythingUntilTheNextConfiguration) {
   EXPECT_EQ(Get("file"), folder_ / "all.txt");
 
   Tune(config_);
-  EXPECT_EQ(Read("all.txt"), "");
+  Write("more");
+  EXPECT_EQ(Read("all.txt"), "plain\nhived\nmore\n");
 
   ASSERT_EQ(Shell("rm all.txt"), 0);
   Write("back");
@@ -91,6 +93,26 @@ TEST_F(FileFolderTest, RetentionDeletesTheAgedThenTheOldestOfTooMany) {
   Tune(config_);
   ASSERT_TRUE(Eventually([] { return Get("count") == "2"; }));
   EXPECT_THAT(Files(), ElementsAre("other.log", "p_a.log", "p_c.log", "p_other.txt"));
+}
+
+TEST_F(FileFolderTest, WithoutPrefixAndExtensionOnlyALimitThatWasSetCounts) {
+  Put("somebodys.txt", "", hours(200));
+  Put("newer", "", hours(1));
+  FileFolderConfig config;
+  config.Folder = folder_.Path();
+  config.MaxFiles = 2;  // Shows when the scan is over.
+  Tune(config);
+  ASSERT_TRUE(Eventually([] { return Get("count") == "2"; }));
+  EXPECT_THAT(Files(), ElementsAre("newer", "somebodys.txt"));
+
+  config.MaxFiles = kNoLimit;
+  Tune(config);
+  EXPECT_EQ(Set("maxAge", "168"), LOGGING_RC_NOERROR);
+  EXPECT_TRUE(Eventually([&] { return Files() == Lines{"newer"}; }));
+
+  config.Extension = "txt";
+  Tune(config);
+  EXPECT_EQ(Get("maxAge"), "168");
 }
 
 TEST_F(FileFolderTest, RetentionDoesNotFollowALinkInTheFoldersPlace) {

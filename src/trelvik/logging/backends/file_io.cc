@@ -23,6 +23,7 @@ using Platform::UniqueFd;
 
 // Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
 constexpr int kSafeFlags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY;
+constexpr int kLogFlags = O_RDWR | O_CREAT | O_APPEND;
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr size_t kMaxLineLength = 4095;
 constexpr int64_t kMeasuringInterval = 4096;
@@ -94,8 +95,28 @@ bool FileIo::Open(const std::string& path, bool append, uint32_t timeout) {
   return attempt == Attempt::kLocked;
 }
 
+bool FileIo::OpenOwn(const std::string& path, bool append) {
+  if (!Open(path, append || own_paths_.contains(path))) return false;
+  own_paths_.insert(path);
+  return true;
+}
+
+bool FileIo::OpenUnlocked(const std::string& path) {
+  SAFE_ASSERT(!IsOpen());
+  path_ = path;
+  UniqueFd file = OpenFile(path, kLogFlags);
+  if (file) {
+    Take(std::move(file));
+  } else {
+    PanicMessage("FileIo(%s): open failed. Error %i", path.c_str(), errno);
+  }
+  return IsOpen();
+}
+
+bool FileIo::TryLock() { return flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace(); }
+
 FileIo::Attempt FileIo::TryOpen(bool append) {
-  UniqueFd file = OpenFile(path_, O_RDWR | O_CREAT | O_APPEND);
+  UniqueFd file = OpenFile(path_, kLogFlags);
   if (!file) return Attempt::kOpenFailed;
   if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) return Attempt::kLockFailed;
   if (!StillNames(path_, file.Get())) {
@@ -105,10 +126,14 @@ FileIo::Attempt FileIo::TryOpen(bool append) {
   }
   // Only now is it sure that this is nobody's live log.
   if (!append && !MakeEmpty(file.Get())) return Attempt::kOpenFailed;
+  Take(std::move(file));
+  return Attempt::kLocked;
+}
+
+void FileIo::Take(UniqueFd file) {
   last_write_time_ = GetLastWriteTime(file.Get());
   file_ = std::move(file);
   written_since_measuring_ = kMeasuringInterval;
-  return Attempt::kLocked;
 }
 
 void FileIo::Close() {
@@ -117,6 +142,10 @@ void FileIo::Close() {
     PanicMessage("FileIo: flock(LOCK_UN) failed: %i", errno);
   }
   file_.Reset();
+}
+
+void FileIo::CloseIfReplaced() {
+  if (IsOpen() && IsReplaced(path_, file_.Get())) Close();
 }
 
 bool FileIo::Write(std::string_view bytes) {
@@ -183,6 +212,10 @@ bool FileIo::StillNames(const std::string& path, int fd) {
   struct stat opened {};
   return lstat(path.c_str(), &named) == 0 && fstat(fd, &opened) == 0 &&
          named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
+bool FileIo::IsReplaced(const std::string& path, int fd) {
+  return !StillNames(path, fd) && OpenFile(path, kLogFlags);
 }
 
 FileIo::WriteResult FileIo::WriteAll(int fd, std::string_view bytes) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -27,7 +28,15 @@ class FileIo : Common::NonCopyable {
   // Creates the file if need be and locks it, trying again for `timeout` milliseconds. Without
   // `append` it is then emptied. The file that is locked is the one that the path names by then.
   bool Open(const std::string& path, bool append, uint32_t timeout = 0);
+  // The same for a channel's own file, which only the first opening may empty.
+  bool OpenOwn(const std::string& path, bool append);
+  // Opens, and creates, a file that others write too, at once and without the lock. TryLock then
+  // answers whether the lock could be had, and with it the right to rename the file.
+  bool OpenUnlocked(const std::string& path);
+  bool TryLock();
   void Close();
+  // Somebody may have deleted or renamed the log, and another process begun it anew.
+  void CloseIfReplaced();
 
   bool IsOpen() const { return static_cast<bool>(file_); }
   // Open, and neither renamed nor deleted since.
@@ -60,6 +69,9 @@ class FileIo : Common::NonCopyable {
   static std::time_t GetLastWriteTime(int fd);
   // Whether the path leads to the open file.
   static bool StillNames(const std::string& path, int fd);
+  // Whether it leads to another one, which is made if need be. What can no longer be reached by its
+  // path, as after a chroot, has not been replaced.
+  static bool IsReplaced(const std::string& path, int fd);
 
   enum class WriteResult {
     kDone,
@@ -73,9 +85,11 @@ class FileIo : Common::NonCopyable {
   enum class Attempt { kLocked, kOpenFailed, kLockFailed };
 
   Attempt TryOpen(bool append);
+  void Take(Platform::UniqueFd file);
 
   Platform::UniqueFd file_;
   std::string path_;
+  std::set<std::string> own_paths_;
   std::time_t last_write_time_ = 0;
   int64_t measured_size_ = 0;
   int64_t written_since_measuring_ = 0;

@@ -25,15 +25,32 @@ void Retention::Start(const std::string& home_dir, const FileFolderConfig& confi
   folder_ = config.Folder;
   prefix_ = config.Prefix;
   extension_ = config.Extension;
-  MaxFiles = config.MaxFiles;
-  MaxAge = config.MaxAge;
-  ScanPeriod = config.ScanPeriod;
-  if (MaxFiles == kNoLimit && MaxAge == kNoLimit) return;
+  max_files_ = config.MaxFiles;
+  max_age_ = config.MaxAge;
+  scan_period_ = config.ScanPeriod;
+  started_ = true;
+  StartThreadIfNeeded();
+}
+
+void Retention::StartThreadIfNeeded() {
+  const bool limited = max_files_ != kNoLimit || max_age_ != kNoLimit;
+  if (!started_ || !limited || worker_.joinable()) return;
   stop_event_.Reset();
   worker_ = CreateChannelThread([this] { WorkerFunc(); });
 }
 
+void Retention::SetMaxFiles(uint32_t max_files) {
+  max_files_ = max_files;
+  StartThreadIfNeeded();
+}
+
+void Retention::SetMaxAge(uint32_t max_age) {
+  max_age_ = max_age;
+  StartThreadIfNeeded();
+}
+
 void Retention::Stop() {
+  started_ = false;
   stop_event_.Set();
   if (worker_.joinable()) worker_.join();
 }
@@ -46,7 +63,7 @@ void Retention::WorkerFunc() {
     const Clock::time_point scanned = Clock::now();
     do {
       if (stop_event_.Wait(kPauseMilliseconds)) return;
-    } while (Clock::now() - scanned < std::chrono::milliseconds(ScanPeriod.load()));
+    } while (Clock::now() - scanned < std::chrono::milliseconds(scan_period_.load()));
   }
 }
 
@@ -54,7 +71,7 @@ void Retention::ApplyRetentionRules() {
   const std::string folder = JoinPaths(ResolveLogPath(home_dir_, folder_), "");
   // A symbolic link in the folder's place would turn the rules on somebody else's files.
   if (!FileIo::PreCheckFile(folder)) return;
-  const uint32_t max_files = MaxFiles;
+  const uint32_t max_files = max_files_;
   std::vector<FoundFile> files;
   EnumerateFiles(folder, prefix_, extension_, [&](const FoundFile& file) {
     if (stop_event_.Wait(0)) return false;
@@ -65,7 +82,7 @@ void Retention::ApplyRetentionRules() {
 }
 
 bool Retention::RemoveIfTooOld(const FoundFile& file) const {
-  const uint32_t max_age = MaxAge;
+  const uint32_t max_age = max_age_;
   const std::chrono::duration<double> age(std::difftime(last_scan_, file.ModificationTime));
   if (max_age == kNoLimit || age <= std::chrono::hours(max_age)) return false;
   std::remove(file.Path.c_str());

@@ -20,7 +20,7 @@ class Retention {
  public:
   ~Retention() { Stop(); }
 
-  // Takes over the limits and, if there are any, starts the thread, which must not be running.
+  // Takes over the limits. The thread, which must not be running, starts with the first of them.
   void Start(const std::string& home_dir, const FileFolderConfig& config);
   // Interrupts a scan and waits for the thread.
   void Stop();
@@ -29,18 +29,23 @@ class Retention {
   uint32_t GetFileCount() const { return file_count_; }
   std::time_t GetLastScan() const { return last_scan_; }
 
-  // As in the configuration; any thread may change them.
-  std::atomic<uint32_t> MaxFiles = kNoLimit;
-  std::atomic<uint32_t> MaxAge = kNoLimit;
-  std::atomic<uint32_t> ScanPeriod = 0;
+  // Change the configuration's settings, also while the thread runs.
+  void SetMaxFiles(uint32_t max_files);
+  void SetMaxAge(uint32_t max_age);
+  void SetScanPeriod(uint32_t scan_period) { scan_period_ = scan_period; }
 
  private:
+  void StartThreadIfNeeded();
   void WorkerFunc();
   void ApplyRetentionRules();
   bool RemoveIfTooOld(const FoundFile& file) const;
   // Answers how many are left.
   size_t RemoveOldestFiles(std::vector<FoundFile> files, uint32_t max_files) const;
 
+  bool started_ = false;
+  std::atomic<uint32_t> max_files_ = kNoLimit;
+  std::atomic<uint32_t> max_age_ = kNoLimit;
+  std::atomic<uint32_t> scan_period_ = 0;
   std::string home_dir_;
   std::string folder_;
   std::string prefix_;

@@ -7,17 +7,24 @@
 namespace Logging {
 
 LoggingResult SharedFileBackend::ApplyConfig(const char* channel) {
+  waits_for_lock_ = true;
   if (Config.File.empty()) Config.File = std::string(channel) + ".log";
   return LOGGING_RC_NOERROR;
 }
 
 void SharedFileBackend::HandleEvent(LogEvent& event) {
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
+  if (line_.empty()) return;
   const std::string path = GetPathName(0);
   FileIo file;
-  if (line_.empty() || !file.Open(path, /*append=*/true, Config.Timeout)) return;
+  bool locked = waits_for_lock_ && file.Open(path, /*append=*/true, Config.Timeout);
+  if (!locked) {
+    waits_for_lock_ = false;
+    if (!file.OpenUnlocked(path)) return;
+    locked = file.TryLock();
+  }
   file.Write(line_);
-  if (!IsDueForRotation(file, Config.MaxSize, Config.OneDay)) return;
+  if (!locked || !IsDueForRotation(file, Config.MaxSize, Config.OneDay)) return;
   // Under the lock, so that only one writer rotates. Once the file is renamed, the path may be
   // another writer's new file.
   if (!MoveToOlderGeneration(path, "SharedFileBackend")) std::remove(path.c_str());

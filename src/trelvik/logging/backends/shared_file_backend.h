@@ -9,8 +9,11 @@
 namespace Logging {
 
 // Appends lines to a file that other processes and channels write too. The file is open and locked
-// for one line at a time; a line that cannot have the lock within the timeout is lost. The writer
-// whose line makes the file too large, or is the first of a new day, makes it the older generation.
+// for one line at a time. The writer whose line makes the file too large, or is the first of a new
+// day, makes it the older generation.
+//
+// Whoever may read the file can also keep it locked. So once the timeout has passed in vain, lines
+// are appended without waiting, and only those that still get the lock lead to a rotation.
 class SharedFileBackend final : public BaseBackend<SharedFileConfig, BF_SERIALIZE> {
  public:
   explicit SharedFileBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
@@ -28,6 +31,7 @@ class SharedFileBackend final : public BaseBackend<SharedFileConfig, BF_SERIALIZ
   std::string GetPathName(uint32_t index) const;
 
   const std::string home_dir_;
+  bool waits_for_lock_ = true;
   std::string line_;  // Kept for its memory.
 };
 

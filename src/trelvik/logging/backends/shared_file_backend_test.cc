@@ -1,5 +1,9 @@
 #include "trelvik/logging/backends/shared_file_backend.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <filesystem>
 #include <map>
 #include <sstream>
 #include <thread>
@@ -62,19 +66,25 @@ TEST_F(SharedFileTest, RotatesAFileOfAnotherDay) {
   EXPECT_EQ(Read("shared.log.bak"), "old\nfirst\n");
 }
 
-TEST_F(SharedFileTest, WithoutTheLockItNeitherWritesNorRotates) {
+TEST_F(SharedFileTest, AReaderWhoKeepsTheFileLockedCostsOneWaitAndNoLine) {
+  Put("shared.log", "old\n", std::chrono::hours(48));
   config_.OneDay = true;
+  config_.Timeout = 1000;
   Tune(config_);
-  ASSERT_EQ(Set("timeout", "0"), LOGGING_RC_NOERROR);
-  FileIo other;
-  ASSERT_TRUE(other.Open(config_.File, /*append=*/true));
-  other.Write("theirs\n");
+  const Platform::UniqueFd reader(open(config_.File.c_str(), O_RDONLY));
+  ASSERT_EQ(flock(reader.Get(), LOCK_EX), 0);
 
-  Write("lost");
-
-  EXPECT_THAT(Files(), ElementsAre("shared.log"));
-  EXPECT_EQ(Read("shared.log"), "theirs\n");
+  const auto start = std::chrono::steady_clock::now();
+  for (const char* line : {"1", "2", "3", "4"}) Write(line);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500));
+  EXPECT_THAT(Files(), ElementsAre("shared.log")) << "rotated without the lock";
+  EXPECT_EQ(Read("shared.log"), "old\n1\n2\n3\n4\n");
   EXPECT_THAT(Panics(), HasSubstr("flock(LOCK_EX) failed"));
+
+  ASSERT_EQ(flock(reader.Get(), LOCK_UN), 0);
+  std::filesystem::last_write_time(config_.File, {});
+  Write("5");
+  EXPECT_EQ(Read("shared.log.bak"), "old\n1\n2\n3\n4\n5\n");
 }
 
 TEST_F(SharedFileTest, AFileThatCannotBeRenamedIsRemoved) {

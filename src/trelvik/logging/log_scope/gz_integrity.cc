@@ -132,6 +132,12 @@ std::string RestoreText(int fd, const std::set<int64_t>& boundaries, int64_t beg
 
 }  // namespace
 
+bool HasMemberAt(int fd, int64_t offset) {
+  char start[kHeaderStart.size()];
+  const ssize_t count = pread(fd, start, sizeof start, offset);
+  return count < 0 || std::string_view(start, count) == kHeaderStart;
+}
+
 ChainEnd FindLastValidChunk(int fd, int64_t size, LogScopeBackend& backend) {
   backend.DbgPrint("@@ verifying chunks in last %08" PRIX64 " bytes",
                    std::min(size, kSearchWindow));

@@ -22,6 +22,9 @@ struct ChainEnd {
   std::string RestoredText;
 };
 
+// Whether a gzip member, sound or not, begins there. A read error is not taken for damage.
+bool HasMemberAt(int fd, int64_t offset);
+
 // Examines a file of `size` bytes from its end, as far back as need be, and changes nothing. The
 // back end hears each step through DbgPrint. Throws std::system_error when the file cannot be read.
 ChainEnd FindLastValidChunk(int fd, int64_t size, LogScopeBackend& backend);

@@ -51,9 +51,10 @@ void GzWriter::ApplyConfig() {
 
 void GzWriter::StartIo() {
   const std::string path = GetPathName(0);
-  file_ = FileIo::OpenFile(path, O_RDWR);
+  // Appending, because the file may be emptied while it is open.
+  file_ = FileIo::OpenFile(path, O_RDWR | O_APPEND);
   const bool is_new = !file_ && errno == ENOENT;
-  if (is_new) file_ = FileIo::OpenFile(path, O_RDWR | O_CREAT | O_SYNC);
+  if (is_new) file_ = FileIo::OpenFile(path, O_RDWR | O_APPEND | O_CREAT | O_SYNC);
   if (!file_) {
     PanicMessage(is_new ? "GzWriter(%s): failed to create log file: %s"
                         : "gzWriter(%s): failed to open log: %s",
@@ -107,7 +108,7 @@ bool GzWriter::Verify() {
 
 void GzWriter::Close() {
   if (!file_) return;
-  if (chunk_.IsOpen() && !CompleteChunk()) Truncate(chunk_start_);
+  if (chunk_.IsOpen() && !CompleteChunk()) RemoveDamagedChunk();
   // A child between fork and exec shares the lock, so closing alone might not end it.
   if (!Platform::UnlockOpenFile(file_.Get())) {
     PanicMessage("gzWriter(%s): funlock() failed: %i", name_.c_str(), errno);
@@ -120,6 +121,8 @@ void GzWriter::Close() {
 // Writing
 
 void GzWriter::Write(Batch& batch) {
+  if (file_ && FileIo::IsReplaced(GetPathName(0), file_.Get())) Close();
+  if (!file_) StartIo();
   if (IsOutdated(last_write_time_)) Flush();
   while (!batch.Empty() && chunk_.IsOpen()) {
     const std::string_view text = batch.GetNextChunk(CHUNK_SIZE - chunk_length_);
@@ -142,7 +145,8 @@ void GzWriter::Flush() {
   if (!CompleteChunk()) return ReplaceDamagedChunk();
   if (IsRotationDue()) {
     const std::lock_guard lock(rotation_lock_);
-    RotateLogs();
+    // What has the name now may be another process's live log.
+    if (FileIo::StillNames(GetPathName(0), file_.Get())) RotateLogs();
     Close();
     StartIo();
   } else if (!BeginChunk()) {
@@ -181,14 +185,21 @@ bool GzWriter::BeginChunk() {
 bool GzWriter::CompleteChunk() {
   const int failure = chunk_.Close();
   if (failure != 0) PanicMessage("gzWriter(%s): gzclose failed: %i", name_.c_str(), failure);
-  return failure == 0;
+  return failure == 0 && HasMemberAt(file_.Get(), chunk_start_);
 }
 
 void GzWriter::ReplaceDamagedChunk() {
   PanicMessage("gzWriter: overwrite damaged chunk at %" PRIx64 "h", chunk_start_);
-  if (Truncate(chunk_start_) && BeginChunk()) return;
+  if (RemoveDamagedChunk() && BeginChunk()) return;
   PanicMessage("gzWriter: unable to begin chunk: %i", LOGGING_RC_INTERNAL);
   Close();
+}
+
+bool GzWriter::RemoveDamagedChunk() {
+  if (HasMemberAt(file_.Get(), chunk_start_)) return Truncate(chunk_start_);
+  // People empty a log in place when the disk is full. Then all that the file holds is what was
+  // written of the member since: the whole, or a rest that would hide all later ones.
+  return HasMemberAt(file_.Get(), 0) ? Verify() : Truncate(0);
 }
 
 bool GzWriter::Truncate(int64_t size) {
@@ -199,7 +210,6 @@ bool GzWriter::Truncate(int64_t size) {
 }
 
 int64_t GzWriter::GetLogSize() const {
-  // This also is what puts the next member at the end.
   const int64_t size = lseek(file_.Get(), 0, SEEK_END);
   if (size < 0) PanicMessage("gzWrite(%s): seek failed: %i", name_.c_str(), errno);
   return size;

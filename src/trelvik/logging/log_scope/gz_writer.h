@@ -43,6 +43,7 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   bool Verify();
   bool BeginChunk();
   bool CompleteChunk();
+  bool RemoveDamagedChunk();
   bool Truncate(int64_t size);
 
   const std::string name_;  // Of file 0, for messages.

@@ -202,6 +202,35 @@ TEST_F(GzWriterTest, RotatesAFileOfAnotherDayAfterItsFirstMember) {
   EXPECT_EQ(Gunzip(kFile), "second\n");
 }
 
+TEST_F(GzWriterTest, EmptyingTheFileInPlaceCostsAtMostTheOpenMember) {
+  const struct {
+    const char* name;
+    std::string open_member, left;
+    bool is_kept;
+  } cases[] = {{"nothing of the member was written", "pending", "", true},
+               {"the rest of it follows", Noise(60'000), "", false},
+               {"emptied by echo", Noise(60'000), "\n", false}};
+  for (const std::string& before : {std::string(), Noise(30'000)}) {
+    for (const auto& [name, open_member, left, is_kept] : cases) {
+      SCOPED_TRACE(name);
+      Tune(Scope(kGzip));
+      if (!before.empty()) WriteAndFlush(before);
+      const uintmax_t size = Read(kFile).size();
+      Logging_LogBuffer(kChannel, kInformation, open_member.data(), open_member.size());
+      if (!is_kept) {
+        ASSERT_TRUE(Eventually([&] { return Read(kFile).size() > size; }));
+      }
+      Shell("printf '" + left + "' > t.0.log.gz");
+      WriteAndFlush("after");
+      WriteAndFlush("more");
+      const std::string text = Gunzip(kFile);
+      EXPECT_TRUE(text == (is_kept ? "pending\nafter\nmore\n" : "more\n")) << text.substr(0, 99);
+      Stop();
+      Shell("rm t.*");
+    }
+  }
+}
+
 TEST_F(GzWriterTest, AFullDiskLeavesTheChainReadable) {
   Tune(Scope(kGzip));
   WriteAndFlush("before");

@@ -73,6 +73,35 @@ TEST_F(LogScopeTest, QueuedTextGoesToTheFilesOfItsOwnConfiguration) {
   EXPECT_EQ(Gunzip("log.0.log.gz"), "after\n");
 }
 
+TEST_F(LogScopeTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAlone) {
+  for (const auto compression : {kPlain, kGzip}) {
+    const std::string name = compression == kPlain ? "t.0.log" : "t.0.log.gz";
+    const auto text = [&] { return compression == kPlain ? Read(name) : Gunzip(name); };
+    Tune(Scope(compression, 1000));
+    WriteAndFlush("lost");
+    ASSERT_TRUE(std::filesystem::remove(folder_ / name));
+    WriteAndFlush("anew");
+    EXPECT_EQ(text(), "anew\n");
+
+    ASSERT_TRUE(std::filesystem::remove(folder_ / name));
+    {
+      LogScopeBackend other(folder_.Path());
+      LogScopeConfig config = Scope(compression);
+      config.Prefix = "other";
+      other.SetConfig("other", config);
+      other.AppendString("theirs\n");
+      other.FlushBuffers();
+      std::filesystem::rename(folder_ / "other" + name.substr(1), folder_ / name);
+      for (int line = 0; line < 3; ++line) WriteAndFlush(Noise(2000));
+      EXPECT_EQ(text(), "theirs\n");
+    }
+    WriteAndFlush("both");
+    EXPECT_THAT(text(), EndsWith("both\n"));
+    Stop();
+    Shell("rm t.*");
+  }
+}
+
 TEST_F(LogScopeTest, TheEndOfTheProcessWritesWhatIsQueued) {
   ASSERT_EQ(Shell(R"("$WRITER" exit)"), 0);
   EXPECT_THAT(Gunzip("program.0.log.gz"), EndsWith("I00000000: last words\n"));

@@ -20,6 +20,7 @@ void TxtWriter::ApplyConfig() {
 }
 
 void TxtWriter::Write(Batch& batch) {
+  file_.CloseIfReplaced();
   if (!file_.IsOpen() && !file_.Open(GetPathName(0), /*append=*/true)) return;
   if (IsOutdated(file_.GetLastWriteTime()) && !RotateOneDayLogs()) return;
   const int64_t limit = GetSizeLimit();
@@ -32,7 +33,13 @@ void TxtWriter::Write(Batch& batch) {
       size += std::ssize(chunk);
       if (batch.Empty() && size <= limit) return;
     }
-    if (!RotateFullLogs(size, limit)) return;
+    if (file_.IsInPlace()) {
+      if (!RotateFullLogs(size, limit)) return;
+    } else {
+      // What has the name now may be another process's live log.
+      file_.Close();
+      if (!file_.Open(GetPathName(0), /*append=*/true)) return;
+    }
   }
 }
 

@@ -155,6 +155,10 @@ struct GateConfig : BaseConfig<GateConfig, _log_gate_channel_config, ChannelType
 // Writes one file for each hive into a folder, and deletes old files there.
 struct FileFolderConfig
     : BaseConfig<FileFolderConfig, _log_file_folder_channel_config, ChannelType::kFileFolder> {
+  // Stands for a week. Without prefix and extension, which tell the channel's files from those of
+  // others, it is no limit.
+  static constexpr uint32_t kUsualAge = kNoLimit - 1;
+
   using BaseConfig::operator=;
   FileFolderConfig() = default;
   FileFolderConfig(std::string folder, const char* prefix, const char* extension,
@@ -163,7 +167,7 @@ struct FileFolderConfig
 
   uint32_t MaxSize = kNoLimit;
   uint32_t MaxFiles = kNoLimit;
-  uint32_t MaxAge = 7 * 24;              // Hours.
+  uint32_t MaxAge = kUsualAge;           // Hours.
   uint32_t ScanPeriod = 30 * 60 * 1000;  // Milliseconds.
   std::string Folder;
   std::string File;  // When set, the one file that takes all events.
