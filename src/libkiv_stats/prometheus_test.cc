@@ -141,6 +141,19 @@ CO_TEST(Scrape, WithoutDescriptorsTheListenerPausesAndThenGoesOn) {
   EXPECT_EQ(ReadToEnd(*client), kAnswer);
 }
 
+// What has been pushed. A reverse proxy would take a socket that is half closed after it for a
+// client that has gone.
+std::string ReadPush(kiv_co_file& socket) {
+  std::string request;
+  for (char byte; !request.ends_with("# EOF\n") && kiv_co_file_read(socket, &byte, 1).count() == 1;)
+    request += byte;
+  const kiv_co_ctx_scope scope;
+  kiv_co_ctx_set_timeout_(20);
+  char byte;
+  EXPECT_TRUE(kiv_co_file_read(socket, &byte, 1).failed()) << "half closed";
+  return request;
+}
+
 CO_TEST(Push, RefusesWrongSettings) {
   Exporter exporter;
   const std::pair<kiv_prometheus_push_params, int> cases[] = {
@@ -163,7 +176,7 @@ CO_TEST(Push, GoesOnAfterEveryKindOfAnswer) {
   for (const std::string_view answer :
        {"HTTP/1.1 400 Bad Request\r\n\r\n", "HTTP/1.1 200 OK\r\n", "", "no\x1b[2J"}) {
     ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
-    requests.insert(ReadToEnd(*socket));
+    requests.insert(ReadPush(*socket));
     EXPECT_TRUE(kiv_co_file_write(*socket, answer.data(), answer.size()).ok());
     socket.reset();
   }
@@ -194,7 +207,7 @@ CO_TEST(Exporter, ASilentPeerIsGivenUpAndTheExportGoesOn) {
   EXPECT_GE(get_abs_time_ms() - start, 9'900u);
   EXPECT_EQ(ReadToEnd(*Send(address, kRequest)), kAnswer);
   EXPECT_EQ(kiv_co_accept(*listener, second_push), KIV_OK);
-  EXPECT_THAT(ReadToEnd(*second_push), EndsWith("# EOF\n"));
+  EXPECT_THAT(ReadPush(*second_push), EndsWith("# EOF\n"));
   kiv_prometheus_stop(&pusher);
 }
 

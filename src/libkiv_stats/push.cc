@@ -58,8 +58,8 @@ void push(const gateway& target, kiv_stats_registry& registry) {
   if (result.failed())
     return kiv_log_syserror(KIV_LOG_ERROR, result, "prometheus: failed to send request");
 
-  // If the connection is gone, the read tells.
-  static_cast<void>(kiv_sock_shutdown(kiv_co_file_sock(*socket), kiv_shutdown::write));
+  // The socket stays open both ways: to a reverse proxy, a half-closed one is a client that has
+  // gone.
   std::string response;
   result = read_response(*socket, response);
   if (result.failed())
