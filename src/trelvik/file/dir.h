@@ -41,6 +41,8 @@ struct file_access_internals {
   uint32_t UnixMode = kDefaultFileMode;
   // Whether creating a file where a symbolic link stands opens the link's target, or fails.
   bool FollowsLink = true;
+  // Creating a file fails where the name is taken.
+  bool MustBeNew = false;
 };
 
 // What an iterator answers for attributes, permissions and owners that it does not know.

@@ -131,6 +131,7 @@ std::unique_ptr<rio_file> posix_dir::CreateEntry(Common::StringView name, int fl
                                                  const file_access_internals* access) {
   const file_access_internals wanted = access ? *access : file_access_internals{};
   if (!wanted.FollowsLink) flags |= O_NOFOLLOW;
+  if (wanted.MustBeNew) flags |= O_EXCL;
   auto file = OpenEntry(name, flags | O_CREAT, locks, wanted.UnixMode);
   if (last_error.Code() == kFileOpenError) {
     last_error = FileError(LINE_TAG, kFileCreateError).SetCause(last_error);

@@ -61,9 +61,11 @@ UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
   return token;
 }
 
-// An older file goes first: it may have a wider mode, or be open in somebody else's hands.
+// An older file goes first: it may have a wider mode, or be open in somebody else's hands. So may
+// one that another user of the folder makes in that moment, which ends the export.
 void ExportPrivateFile(rio_file& content, rio_dir& dir, Common::StringView name) {
-  constexpr file_access_internals kOwnerOnly{.UnixMode = 0600, .FollowsLink = false};
+  constexpr file_access_internals kOwnerOnly{
+      .UnixMode = 0600, .FollowsLink = false, .MustBeNew = true};
   dir.Remove(name);
   if (dir.last_error.Code() != kFileNotFound) Common::ThrowIfFailed(dir.TakeError());
   const auto file = dir.Create(name, lock_mode::whole_file, &kOwnerOnly);
