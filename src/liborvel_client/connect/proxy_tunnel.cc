@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t kMaxLine = 256;
+constexpr size_t kMaxStatusLine = 256;
 constexpr size_t kMaxAnswer = 64 << 10;
 constexpr std::string_view kAccepted[] = {"HTTP/1.0 200 ", "HTTP/1.1 200 "};
 constexpr size_t kStatusStart = 9;
@@ -55,8 +55,8 @@ size_t bytes_missing(std::string_view answer) {
 
 // Reads the rest of the status line, which tells the user why.
 int report_refusal(kiv_co_file& socket, std::string& answer, unsigned* status) {
-  while (answer.size() < kMaxLine && std::ranges::all_of(answer, is_printable)) {
-    const int count = read_more(socket, answer, kMaxLine - answer.size());
+  while (answer.size() < kMaxStatusLine && std::ranges::all_of(answer, is_printable)) {
+    const int count = read_more(socket, answer, kMaxStatusLine - answer.size());
     if (count < 0) return count;
     if (count == 0) break;
   }
@@ -92,14 +92,9 @@ int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
     kiv_co_log(KIV_LOG_ERROR, "http proxy: host name contains a space or a control character");
     return -KIV_ERR_INVALID_PARAMS;
   }
-  const secret_text request(
-      {"CONNECT ", host, " HTTP/1.1\r\n", make_basic_auth_header(credentials).view(), "\r\n"});
+  const secret_text request({"CONNECT ", host, " HTTP/1.1\r\nHost: ", host, "\r\n",
+                             make_basic_auth_header(credentials).view(), "\r\n"});
   const std::string_view text = request.view();
-  if (text.size() >= kMaxLine) {
-    kiv_co_log(KIV_LOG_ERROR, "http proxy: host name and auth are too long (%zu bytes)",
-               text.size());
-    return -KIV_ERR_INVALID_PARAMS;
-  }
   const kiv_sys_result written = kiv_co_file_write_ex(socket, text.data(), text.size());
   if (written.failed()) {
     kiv_co_log(KIV_LOG_ERROR, "http proxy write() failed: %i (%s)", written.raw(), written.text());

@@ -9,7 +9,7 @@
 // beyond its answer. `credentials` are "user:password", or empty.
 //
 // -10: the proxy refused, and `status` gets its HTTP status if it has given one.
-// -30: the request would be too long, or `host` could break out of it.
+// -30: `host` could break out of the request.
 TRELVIK_EXPORT int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
                                              std::string_view credentials,
                                              unsigned* status = nullptr);
