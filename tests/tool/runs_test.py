@@ -282,7 +282,7 @@ class Login(Table, ToolTest):
                     "server is not blocked by firewall and name of proxy server is resolved")],
             own_network=True),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
-            ["| …407: check the proxy's user and password.", "| Caused by error …407"],
+            ["| …407: check the proxy's user and password. Only Basic …", "| Caused by error …407"],
             leaves=["{rest}:443 through proxy {proxy}:{proxy_port}", "user and password"],
             never=[CHECK_THE_CLOCK], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,

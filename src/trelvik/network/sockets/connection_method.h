@@ -11,13 +11,14 @@
 
 namespace Network {
 
-// A way to open TCP streams. It has no state that changes, so threads may share it.
+// A way to open TCP streams. Threads may share it.
 class ConnectionEstablishmentMethod {
  public:
   virtual ~ConnectionEstablishmentMethod() = default;
 
   // Blocks until `stream` is a new interruptible socket, or returns kCannotConnect and leaves it
-  // alone. Throws only when the system gives no pipe (kCannotCreatePipe) or no thread for a timer.
+  // alone: ExplainFailure (route_text.h) explains that error. Throws only when the system gives no
+  // pipe (kCannotCreatePipe) or no thread for a timer.
   [[nodiscard]] virtual Common::Error ConnectTo(const Socket::Address& address, uint32_t timeout_ms,
                                                 std::unique_ptr<StreamSocket>& stream) const = 0;
   [[nodiscard]] virtual Common::Error ConnectTo(const std::string& host, uint32_t port,
@@ -28,9 +29,9 @@ class ConnectionEstablishmentMethod {
 // Connects by itself. Each address of a host gets the whole time-out, and 0 is no limit.
 std::unique_ptr<ConnectionEstablishmentMethod> MakeDirectConnection();
 
-// Asks the proxy, at the first of its addresses, for a tunnel. The time-out covers reaching the
-// proxy and its answer. The error of a tunnel that it has not opened has the field "proxyStatus",
-// which is 0 unless it has refused with one. Throws kCannotResolveProxy.
+// Asks the proxy for a tunnel. Of its addresses, the one that was reached last comes first; each
+// gets the whole time-out, which covers connecting there and the answer. Throws
+// kCannotResolveProxy.
 std::unique_ptr<ConnectionEstablishmentMethod> MakeOverHttpProxyConnection(
     const HttpProxySettings& settings);
 

@@ -10,8 +10,10 @@ namespace {
 Common::Error MakeStream(TCPSocket&& attempt, const std::string& target,
                          std::unique_ptr<StreamSocket>& stream) {
   if (!attempt.GetSocket().IsValid()) {
-    return {LINE_TAG, kCannotConnect,
-            Core::FormatString(u"Failed to make a TCP socket connected to {0}", target)};
+    return {LINE_TAG,
+            kCannotConnect,
+            Core::FormatString(u"Failed to make a TCP socket connected to {0}", target),
+            {{"connectError", attempt.ConnectError()}}};
   }
   stream = CreateInterruptibleSocket(attempt.GetSocket().Release());
   return Common::Success;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <charconv>
 #include <chrono>
 
@@ -31,7 +32,8 @@ bool FitsRequestLine(std::string_view host) {
 bool SendProxyConnectRequest(StreamSocket& stream, const std::string& host, uint32_t port,
                              const std::string& authorization) {
   if (!FitsRequestLine(host)) return false;
-  return stream.Send("CONNECT " + JoinHostAndPort(host, port) + " HTTP/1.1\r\n", authorization,
+  const std::string target = JoinHostAndPort(host, port);
+  return stream.Send("CONNECT " + target + " HTTP/1.1\r\nHost: " + target + "\r\n", authorization,
                      "\r\n");
 }
 
@@ -80,8 +82,8 @@ std::string AuthorizationLine(const HttpProxySettings& settings) {
 
 class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
  public:
-  ConnectionOverHttpProxy(const Socket::Address& proxy, std::string authorization)
-      : proxy_(proxy), authorization_(std::move(authorization)) {}
+  ConnectionOverHttpProxy(std::vector<Socket::Address> proxies, std::string authorization)
+      : proxies_(std::move(proxies)), authorization_(std::move(authorization)) {}
   ~ConnectionOverHttpProxy() override { Common::Wipe(authorization_); }
 
   Common::Error ConnectTo(const Socket::Address& address, uint32_t timeout_ms,
@@ -92,13 +94,29 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
   Common::Error ConnectTo(const std::string& host, uint32_t port, uint32_t timeout_ms,
                           std::unique_ptr<StreamSocket>& stream) const override {
     using std::chrono::steady_clock;
-    const auto deadline = steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+    steady_clock::time_point deadline;
     std::unique_ptr<StreamSocket> tunnel;
-    if (Common::Error error = direct_->ConnectTo(proxy_, timeout_ms, tunnel)) return error;
+    const size_t first = reached_;
+    for (size_t i = 0; !tunnel; ++i) {
+      const size_t next = (first + i) % proxies_.size();
+      deadline = steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+      const Common::Error error = direct_->ConnectTo(proxies_[next], timeout_ms, tunnel);
+      if (!error) {
+        reached_ = next;
+      } else if (i + 1 == proxies_.size()) {
+        return {LINE_TAG,
+                kCannotConnect,
+                error.Head()->GetText(),
+                {{"proxyConnectError", error.Head()->GetNumber("connectError")}}};
+      }
+    }
 
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - steady_clock::now());
     if (left.count() <= 0) {
-      return {LINE_TAG, kCannotConnect, "Connecting to the proxy has timed out"};
+      return {LINE_TAG,
+              kCannotConnect,
+              "Connecting to the proxy has timed out",
+              {{"proxyConnectError", ETIMEDOUT}}};
     }
     unsigned refusal = 0;
     if (!OpenTunnel(*tunnel, host, port, static_cast<uint32_t>(left.count()), refusal)) {
@@ -129,7 +147,8 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
   }
 
   const std::unique_ptr<ConnectionEstablishmentMethod> direct_ = MakeDirectConnection();
-  const Socket::Address proxy_;
+  const std::vector<Socket::Address> proxies_;
+  mutable std::atomic<size_t> reached_ = 0;  // the index of the proxy's address that works
   std::string authorization_;
 };
 
@@ -137,12 +156,13 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
 
 std::unique_ptr<ConnectionEstablishmentMethod> MakeOverHttpProxyConnection(
     const HttpProxySettings& settings) {
-  const std::vector<Socket::Address> addresses =
+  std::vector<Socket::Address> addresses =
       ResolveAddress(WithoutBrackets(settings.Host), settings.Port);
   if (addresses.empty()) {
     throw Common::Error(LINE_TAG, kCannotResolveProxy, "Failed to resolve the proxy address.");
   }
-  return std::make_unique<ConnectionOverHttpProxy>(addresses.front(), AuthorizationLine(settings));
+  return std::make_unique<ConnectionOverHttpProxy>(std::move(addresses),
+                                                   AuthorizationLine(settings));
 }
 
 }  // namespace Network

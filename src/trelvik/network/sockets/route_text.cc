@@ -1,11 +1,25 @@
 #include "trelvik/network/sockets/route_text.h"
 
+#include <cerrno>
+#include <system_error>
+
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/sockets/host_text.h"
 
 namespace Network {
+namespace {
+
+bool IsNoRoute(int error) {
+  return error == ENETUNREACH || error == EADDRNOTAVAIL || error == EAFNOSUPPORT;
+}
+
+int GetNumber(const Common::Error& failure, std::string_view field) {
+  return static_cast<int>(failure.Head()->GetNumber(field));
+}
+
+}  // namespace
 
 Common::String DescribeRoute(std::string_view servers, const HttpProxySettings& proxy) {
   if (proxy.Host.empty()) return Common::ConvertFromUtf8(servers);
@@ -22,6 +36,38 @@ Common::String ExplainProxyRefusal(uint64_t status, uint32_t port) {
   return Core::FormatString(status < kFirstServerError ? TEXT_NETWORK_PROXY_REFUSES_TUNNEL
                                                        : TEXT_NETWORK_PROXY_CANNOT_REACH,
                             status, port);
+}
+
+Common::String ExplainNoConnection(int error, Common::StringView target) {
+  if (error == ECONNREFUSED) return Core::FormatString(TEXT_NETWORK_REFUSED, target);
+  if (error == ETIMEDOUT) return Core::FormatString(TEXT_NETWORK_NO_ANSWER, target);
+  if (IsNoRoute(error)) return Core::FormatString(TEXT_NETWORK_NO_ROUTE, target);
+  return Core::FormatString(TEXT_NETWORK_CANNOT_CONNECT, target,
+                            std::generic_category().message(error));
+}
+
+Common::String ExplainNoConnection(int error, const HttpProxySettings& proxy) {
+  return ExplainNoConnection(
+      error, Core::FormatString(TEXT_NETWORK_PROXY_AT, JoinHostAndPort(proxy.Host, proxy.Port)));
+}
+
+Common::String ExplainFailure(const Common::Error& failure, Common::StringView target,
+                              uint32_t port, const HttpProxySettings& proxy) {
+  if (!failure) return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, target);
+  if (const int status = GetNumber(failure, "proxyStatus")) {
+    return ExplainProxyRefusal(status, port);
+  }
+  if (const int error = GetNumber(failure, "proxyConnectError")) {
+    return ExplainNoConnection(error, proxy);
+  }
+  if (const int error = GetNumber(failure, "connectError")) {
+    return ExplainNoConnection(error, target);
+  }
+  return Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+}
+
+bool HasNoRoute(const Common::Error& failure) {
+  return failure && IsNoRoute(GetNumber(failure, "connectError"));
 }
 
 }  // namespace Network

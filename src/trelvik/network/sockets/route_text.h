@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "trelvik/core/error.h"
 #include "trelvik/core/text/string.h"
 #include "trelvik/network/sockets/proxy_settings.h"
 
@@ -14,5 +15,18 @@ Common::String DescribeRoute(std::string_view servers, const HttpProxySettings& 
 
 // A sentence on what to do about a proxy that has answered a CONNECT to `port` with `status`.
 Common::String ExplainProxyRefusal(uint64_t status, uint32_t port);
+
+// A sentence on why connecting to `target`, such as "host:443", has ended with this errno.
+Common::String ExplainNoConnection(int error, Common::StringView target);
+// The same where it was the proxy that could not be reached.
+Common::String ExplainNoConnection(int error, const HttpProxySettings& proxy);
+
+// A sentence on why a connection method has not reached `target`, such as "host:443", at `port`.
+// Without a failure, its name did not even resolve.
+Common::String ExplainFailure(const Common::Error& failure, Common::StringView target,
+                              uint32_t port, const HttpProxySettings& proxy);
+
+// Whether a connection method has failed because this machine has no route to the server.
+bool HasNoRoute(const Common::Error& failure);
 
 }  // namespace Network

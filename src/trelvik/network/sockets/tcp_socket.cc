@@ -7,32 +7,36 @@
 
 namespace {
 
-bool AwaitConnection(const Socket& socket, uint32_t timeout_ms) {
+// 0 once the socket is connected, or an errno.
+int AwaitConnection(const Socket& socket, uint32_t timeout_ms) {
   std::optional<std::chrono::milliseconds> limit;
   if (timeout_ms != 0) limit.emplace(timeout_ms);
   pollfd entries[] = {{socket.Descriptor(), POLLOUT, 0}};
-  if (!Network::WaitForEvents(entries, limit)) return false;
+  if (!Network::WaitForEvents(entries, limit)) return ETIMEDOUT;
 
   // A refused connection is "writable" too: only the socket's error tells how the attempt ended.
   int error = 0;
   socklen_t size = sizeof error;
-  return getsockopt(socket.Descriptor(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+  return getsockopt(socket.Descriptor(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
 }
 
-// A connected, blocking socket, or none.
-Socket TCPConnect(const Socket::Address& address, uint32_t timeout_ms) {
+// A connected, blocking socket, or none and the reason in `error`.
+Socket TCPConnect(const Socket::Address& address, uint32_t timeout_ms, int& error) {
+  error = EINVAL;
   if (address.Length == 0) return {};
   Socket socket = Socket::CreateSocket(address.Storage.ss_family, SOCK_STREAM, 0);
+  error = errno;
   if (!socket.SetNonBlockingMode(true)) return {};
-  const bool connected = connect(socket.Descriptor(), address.Raw(), address.Length) == 0 ||
-                         (errno == EINPROGRESS && AwaitConnection(socket, timeout_ms));
-  if (!connected || !socket.SetNonBlockingMode(false)) return {};
+  error = connect(socket.Descriptor(), address.Raw(), address.Length) == 0 ? 0 : errno;
+  if (error == EINPROGRESS) error = AwaitConnection(socket, timeout_ms);
+  if (error != 0 || !socket.SetNonBlockingMode(false)) return {};
   return socket;
 }
 
-Socket ConnectToAny(const std::vector<Socket::Address>& addresses, uint32_t timeout_ms) {
+Socket ConnectToAny(const std::vector<Socket::Address>& addresses, uint32_t timeout_ms,
+                    int& error) {
   for (const Socket::Address& address : addresses) {
-    if (Socket socket = TCPConnect(address, timeout_ms); socket.IsValid()) return socket;
+    if (Socket socket = TCPConnect(address, timeout_ms, error); socket.IsValid()) return socket;
   }
   return {};
 }
@@ -40,10 +44,15 @@ Socket ConnectToAny(const std::vector<Socket::Address>& addresses, uint32_t time
 }  // namespace
 
 TCPSocket::TCPSocket(const Socket::Address& address, uint32_t timeout_ms)
-    : StreamSocket(TCPConnect(address, timeout_ms)) {}
+    : TCPSocket(std::vector{address}, timeout_ms) {}
 
 TCPSocket::TCPSocket(const std::string& host, uint32_t port, uint32_t timeout_ms)
-    : StreamSocket(ConnectToAny(ResolveAddress(host, port), timeout_ms)) {}
+    : TCPSocket(ResolveAddress(host, port), timeout_ms) {}
+
+TCPSocket::TCPSocket(const std::vector<Socket::Address>& addresses, uint32_t timeout_ms)
+    : StreamSocket(Socket()) {
+  GetSocket() = ConnectToAny(addresses, timeout_ms, connect_error_);
+}
 
 void TCPSocket::Close() {
   Shutdown();

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 
 #include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/network/sockets/connection_method.h"
@@ -23,9 +23,6 @@ constexpr char kStorageRole[] = "storage";
 constexpr char kBackupServerRole[] = "backup_server";
 constexpr uint32_t kConnectTimeoutMs = 10'000;
 
-// How connecting to each address, as text, has ended. Empty for a host that has none.
-using Outcomes = std::map<std::string, Common::Error>;
-
 bool AnswersOverHttps(const Sorn::UserHost& server, const Network::HttpProxySettings& proxy) {
   try {
     ConnectToServerUsingSystemCAStore({GetServerAddress(server.Host).Url, server.Port}, proxy);
@@ -40,55 +37,96 @@ std::string NameToResolve(const Sorn::UserHost& server) {
   return server.Name == kWebRole ? Network::HostOfUrl(Sorn::FixUri(server.Host)) : server.Host;
 }
 
-Outcomes CheckConnect(const Sorn::UserHost& server, const Network::HttpProxySettings& proxy) {
+// In the order of their texts. Empty for a server without any.
+std::vector<Address> ConnectToEach(const Sorn::UserHost& server,
+                                   const std::vector<Socket::Address>& addresses,
+                                   const Network::ConnectionEstablishmentMethod& method) {
+  std::map<std::string, Common::Error> outcomes;
+  for (const Socket::Address& address : addresses) {
+    std::unique_ptr<Network::StreamSocket> stream;
+    outcomes[address.ToString()] = method.ConnectTo(address, kConnectTimeoutMs, stream);
+  }
+  std::vector<Address> results;
+  for (const auto& [host, failure] : outcomes) results.push_back({server, host, false, failure});
+  return results;
+}
+
+bool IsReached(const Address& address) { return !address.Failure; }
+
+std::vector<Address> CheckConnect(const Sorn::UserHost& server, bool has_proxy,
+                                  const Network::ConnectionEstablishmentMethod& method) {
   const std::string name = NameToResolve(server);
   const std::vector<Socket::Address> addresses = ResolveAddress(name, server.Port);
-  if (addresses.empty()) {
+  if (addresses.empty() && !has_proxy) {
     Log(LOG_TAG, Logging::kError, "ERROR: Can't resolve %s", name.c_str());
     return {};
   }
-  const auto method = proxy.Host.empty() ? Network::MakeDirectConnection()
-                                         : Network::MakeOverHttpProxyConnection(proxy);
-  Outcomes outcomes;
-  for (const Socket::Address& address : addresses) {
-    std::unique_ptr<Network::StreamSocket> stream;
-    outcomes[address.ToString()] = method->ConnectTo(address, kConnectTimeoutMs, stream);
+  std::vector<Address> results = ConnectToEach(server, addresses, method);
+  const bool is_numeric = results.size() == 1 && results.front().Host == name;
+  if (!has_proxy || is_numeric || std::any_of(results.begin(), results.end(), IsReached)) {
+    return results;
   }
-  return outcomes;
+  // The proxy may be the only one that can resolve the name, or let no bare address through.
+  std::unique_ptr<Network::StreamSocket> stream;
+  const Common::Error failure = method.ConnectTo(name, server.Port, kConnectTimeoutMs, stream);
+  if (!failure || results.empty()) return {{server, name, true, failure}};
+  for (Address& address : results) address.Failure = failure;
+  return results;
 }
 
-const char* StatusText(const Outcomes& outcomes) {
-  const auto connected = [](const auto& outcome) { return !outcome.second; };
-  if (std::none_of(outcomes.begin(), outcomes.end(), connected)) return "FAILED";
-  return std::all_of(outcomes.begin(), outcomes.end(), connected) ? "OK" : "passed with warnings";
+const char* StatusText(const std::vector<Address>& addresses) {
+  if (std::none_of(addresses.begin(), addresses.end(), IsReached)) return "FAILED";
+  return std::all_of(addresses.begin(), addresses.end(), IsReached) ? "OK" : "passed with warnings";
+}
+
+bool CanBeUnblocked(const Address& address) {
+  const bool is_ipv6 = address.Host.find(':') != std::string::npos;
+  return !address.IsName && !(is_ipv6 && Network::HasNoRoute(address.Failure));
 }
 
 void AdviseUnblocking(const char* kind, const std::vector<Address>& addresses) {
   for (const Address& address : addresses) {
-    if (address.Numeric.empty()) continue;
+    if (address.Host.empty() || !CanBeUnblocked(address)) continue;
     PrintTroubleShoot(Core::FormatString(
-        "Can't connect to {2} server {0}:{1}. Please unblock {0}:{1} in firewall", address.Numeric,
+        "Can't connect to {2} server {0}:{1}. Please unblock {0}:{1} in firewall", address.Host,
         address.Server.Port, kind));
   }
 }
 
+// The servers that have failed for one and the same reason.
+struct Failures {
+  Common::String Reason;  // with no server in it
+  Address First;
+  std::string Servers;
+};
+
+void AddOnce(std::string& list, const std::string& server) {
+  if (list.find(server) == list.npos) list += (list.empty() ? "" : ", ") + server;
+}
+
 Common::String NameFailures(const Reachability& reachability,
                             const Network::HttpProxySettings& proxy) {
-  std::set<std::string> named;
   std::string servers;
-  Common::String advice;
-  for (const Addresses* kind : {&reachability.Storage, &reachability.Other}) {
-    for (const auto& [server, numeric, proxy_status] : kind->Unreachable) {
-      const std::string name = Network::JoinHostAndPort(NameToResolve(server), server.Port);
-      if (named.insert(name).second) servers += (servers.empty() ? "" : ", ") + name;
-      if (advice.empty() && proxy_status != 0) {
-        advice = u'\n' + Network::ExplainProxyRefusal(proxy_status, server.Port);
-      }
+  std::vector<Failures> kinds;
+  for (const Addresses* role : {&reachability.Storage, &reachability.Other}) {
+    for (const Address& address : role->Unreachable) {
+      const uint32_t port = address.Server.Port;
+      const std::string server = Network::JoinHostAndPort(NameToResolve(address.Server), port);
+      const Common::String reason = Network::ExplainFailure(address.Failure, {}, port, proxy);
+      auto kind = std::find_if(kinds.begin(), kinds.end(),
+                               [&](const Failures& known) { return known.Reason == reason; });
+      if (kind == kinds.end()) kind = kinds.insert(kind, {reason, address, ""});
+      AddOnce(kind->Servers, server);
+      AddOnce(servers, server);
     }
   }
-  return Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
-                            Network::DescribeRoute(servers, proxy)) +
-         advice;
+  Common::String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
+                                           Network::DescribeRoute(servers, proxy));
+  for (const auto& [reason, first, names] : kinds) {
+    text += u'\n' + Network::ExplainFailure(first.Failure, Common::ConvertFromUtf8(names),
+                                            first.Server.Port, proxy);
+  }
+  return text;
 }
 
 }  // namespace
@@ -105,21 +143,30 @@ void CheckConnectionToServersusingSystemStore(const ServersVector& servers,
 
 Reachability CheckConnectionToStorageServers(const ServersVector& servers,
                                              const Network::HttpProxySettings& proxy) {
+  const bool has_proxy = !proxy.Host.empty();
+  const auto method =
+      has_proxy ? Network::MakeOverHttpProxyConnection(proxy) : Network::MakeDirectConnection();
   Reachability reachability;
   for (const Sorn::UserHost& server : servers) {
     const std::string title =
         Core::FormatString("Check for {0}:{1} ({2})", server.Host, server.Port, server.Name);
     Log(LOG_TAG, kInformation, "%s", title.c_str());
-    const Outcomes outcomes = CheckConnect(server, proxy);
-    Log(LOG_TAG, kInformation, "%s...%s", title.c_str(), StatusText(outcomes));
+    const std::vector<Address> addresses = CheckConnect(server, has_proxy, *method);
+    Log(LOG_TAG, kInformation, "%s...%s", title.c_str(), StatusText(addresses));
 
     Addresses& kind = server.Name == kStorageRole ? reachability.Storage : reachability.Other;
-    if (outcomes.empty()) kind.Unreachable.push_back({server, ""});
-    for (const auto& [address, failure] : outcomes) {
-      Log(LOG_TAG, kInformation, "\t%s %s", address.c_str(), failure ? "FAILED" : "OK");
-      const uint64_t proxy_status = failure ? failure.Head()->GetNumber("proxyStatus") : 0;
-      if (proxy_status != 0) Warn(LOG_TAG, Network::ExplainProxyRefusal(proxy_status, server.Port));
-      (failure ? kind.Unreachable : kind.Reachable).push_back({server, address, proxy_status});
+    if (addresses.empty()) kind.Unreachable.push_back({server, ""});
+    Common::String told;
+    for (const Address& address : addresses) {
+      const bool reached = IsReached(address);
+      Log(LOG_TAG, kInformation, "\t%s %s", address.Host.c_str(), reached ? "OK" : "FAILED");
+      (reached ? kind.Reachable : kind.Unreachable).push_back(address);
+      if (reached) continue;
+      const std::string target = Network::JoinHostAndPort(address.Host, server.Port);
+      Common::String reason = Network::ExplainFailure(
+          address.Failure, Common::ConvertFromUtf8(target), server.Port, proxy);
+      if (reason != told) Warn(LOG_TAG, reason);
+      told = std::move(reason);
     }
   }
   return reachability;

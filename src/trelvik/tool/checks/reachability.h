@@ -11,9 +11,12 @@ inline constexpr char kWebRole[] = "web";
 
 // One address of a server.
 struct Address {
-  Sorn::UserHost Server;     // as the service lists it
-  std::string Numeric;       // empty: the server's name does not resolve
-  uint64_t ProxyStatus = 0;  // with which the proxy has refused a tunnel there
+  Sorn::UserHost Server;  // as the service lists it
+  // In numbers or, where the proxy has been given it in place of an address, the server's name.
+  // Empty: the name does not resolve.
+  std::string Host;
+  bool IsName = false;
+  Common::Error Failure = {};  // the connection method's
 };
 
 struct Addresses {
@@ -32,6 +35,7 @@ void CheckConnectionToServersusingSystemStore(const ServersVector& servers,
                                               const Network::HttpProxySettings& proxy);
 
 // A TCP connection to each address of each server, one after the other and for up to 10 seconds.
+// Where a proxy reaches none of a server's addresses, it is given the name.
 // Throws only when the proxy's name does not resolve.
 Reachability CheckConnectionToStorageServers(const ServersVector& servers,
                                              const Network::HttpProxySettings& proxy);

@@ -118,7 +118,7 @@ void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate, cons
                             const Route& route, const TimeLimits& limits) {
   const uint32_t port = address.Server.Port;
   Log(LOG_TAG, kInformation, "Attempt to use the certificate to connect to the cloud");
-  Log(LOG_TAG, kInformation, "Server %s:%u", address.Numeric.c_str(), port);
+  Log(LOG_TAG, kInformation, "Server %s:%u", address.Host.c_str(), port);
   const OrvelStorage::ClientInfo identity = OrvelStorage::ExtractInfoFromCert(*certificate);
   OrvelStorage::Settings settings = limits.Storage;
   settings.Proxy = route.Proxy;
@@ -127,7 +127,7 @@ void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate, cons
   settings.OnWaiting = [](Common::StringView notice) { Warn(LOG_TAG, notice); };
   auto storage = std::make_unique<DummyCertificateStorageWithSavedReason>(std::move(certificate));
   const auto client =
-      OrvelStorage::Client::Make(address.Numeric, port, identity, std::move(storage), settings);
+      OrvelStorage::Client::Make(address.Host, port, identity, std::move(storage), settings);
   CheckCloudDir(client->OpenHome().get(), limits.SpeedTest);
   if (const uint64_t count = client->CountBrokenLinks()) {
     Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_LINK_BROKE, count));
