@@ -62,6 +62,8 @@ std::optional<uid_t> DatagramSenderUser(const sockaddr_in& sender, const sockadd
       answer.Header.nlmsg_type != SOCK_DIAG_BY_FAMILY) {
     return std::nullopt;
   }
+  const inet_diag_sockid& bound = answer.Body.id;
+  if (bound.idiag_src[0] != INADDR_ANY || bound.idiag_if != 0) return std::nullopt;
   // A socket that is being closed has lost its inode, and older hosts then call it root's.
   if (answer.Body.idiag_inode == 0) return std::nullopt;
   return answer.Body.idiag_uid;

@@ -27,7 +27,8 @@ ssize_t SendWithoutSignal(int socket, std::span<iovec> parts);
 std::optional<uid_t> PeerUser(int socket);
 
 // The user who owns the socket that has sent a datagram from `sender` to `receiver`. None when that
-// socket is closed by now, or when the host cannot tell.
+// socket is closed by now, when the host cannot tell, and when others could send from there as
+// well: only a socket that is bound to no address and no device has its port to itself.
 std::optional<uid_t> DatagramSenderUser(const sockaddr_in& sender, const sockaddr_in& receiver);
 
 }  // namespace Platform

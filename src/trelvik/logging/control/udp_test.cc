@@ -1,4 +1,4 @@
-// Gates, the receiver and the system socket, each against a bare socket as its peer.
+// Gates and the receiver, each against a bare socket as its peer.
 
 #include <netinet/in.h>
 #include <sys/fsuid.h>
@@ -28,6 +28,17 @@ std::string EventPacket(std::string_view text, const char* channel) {
                    .Text = text,
                    .Channel = channel}
       .Encode();
+}
+
+// This machine's address towards others, if it has one.
+uint32_t OutsideAddress() {
+  const Platform::UniqueFd socket = Platform::OpenSocket(AF_INET, SOCK_DGRAM, 0);
+  const sockaddr_in anywhere{AF_INET, htons(9), {UdpAddress::Parse("192.0.2.1", 0).Host}};
+  sockaddr_in own{};
+  socklen_t size = sizeof own;
+  connect(socket.Get(), reinterpret_cast<const sockaddr*>(&anywhere), sizeof anywhere);
+  getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&own), &size);
+  return own.sin_addr.s_addr;
 }
 
 std::string RandomBytes(size_t count, std::mt19937& random) {
@@ -87,6 +98,16 @@ TEST_F(UdpTest, BindingPassesOverTakenPortsAndNeverTakesTheLast) {
   EXPECT_EQ(socket.Bind({taken, static_cast<uint16_t>(taken + 1)}), 0);
   EXPECT_EQ(socket.GetHandle(), -1);
   EXPECT_GT(socket.Bind({taken, 65535}), taken);
+}
+
+TEST_F(UdpTest, NobodyElseCanSendFromTheSamePort) {
+  for (const std::string_view device : {"", "lo"}) {
+    const Platform::UniqueFd other = Platform::OpenSocket(AF_INET, SOCK_DGRAM, 0);
+    setsockopt(other.Get(), SOL_SOCKET, SO_BINDTODEVICE, device.data(), device.size());
+    const sockaddr_in address{
+        AF_INET, htons(peer_.GetPort()), {UdpAddress::Parse("127.0.0.2", 0).Host}};
+    EXPECT_NE(bind(other.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  }
 }
 
 TEST_F(UdpTest, AGateSendsWhatItsOwnReceiverWouldWrite) {
@@ -180,10 +201,9 @@ TEST_F(UdpTest, TheReceiverOutlastsRubbishAndDeliversPacketsThatArriveTogether) 
   EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);
 }
 
-TEST_F(UdpTest, OnlyTheProcessItselfCanEndItsWorker) {
+TEST_F(UdpTest, NoDatagramEndsTheWorker) {
   if (RanInOwnProcess()) return;
   const Initialize logging({.Listener = true});
-  // The system socket is one of this process's own; no other process gets a datagram.
   int sent = 0;
   for (int fd = 0; fd < 100; ++fd) {
     sockaddr_in address{};
@@ -192,7 +212,7 @@ TEST_F(UdpTest, OnlyTheProcessItselfCanEndItsWorker) {
     if (address.sin_family != AF_INET || fd == peer_.GetHandle()) continue;
     sent += peer_.SendTo(UdpAddress::Loopback(ntohs(address.sin_port)), "exit\0"sv);
   }
-  EXPECT_GE(sent, 3);
+  EXPECT_GE(sent, 2);
   for (int i = 0; i < 3; ++i) AskForChannels();
 }
 
@@ -200,10 +220,12 @@ TEST_F(UdpTest, TheReceiverServesOurOwnUserOnlyAndPassesNoControlCharacters) {
   if (RanInOwnProcess()) return;
   const Initialize logging({.Listener = true});
   TuneChannel("received", BareFile("received.log"));
-  const auto send_as = [&](uid_t user, const std::string& bytes) {
+  const auto send_as = [&](uid_t user, const std::string& bytes, uint32_t address = INADDR_ANY) {
     const uid_t own = setfsuid(user);  // whose a new socket is
     const Platform::UniqueFd sender = Platform::OpenSocket(AF_INET, SOCK_DGRAM, 0);
     setfsuid(own);
+    const sockaddr_in from{AF_INET, 0, {address}};
+    EXPECT_EQ(bind(sender.Get(), reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
     const sockaddr_in to{AF_INET, htons(Receiver().Port), {Receiver().Host}};
     sendto(sender.Get(), bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr*>(&to),
            sizeof to);
@@ -215,6 +237,10 @@ TEST_F(UdpTest, TheReceiverServesOurOwnUserOnlyAndPassesNoControlCharacters) {
       EventPacket("a\033c\r\x7F\xC2\x9B\t\né", "received") + "GpSg\x08\0\0\0"s;
   EXPECT_TRUE(send_as(geteuid(), packets));
   EXPECT_EQ(Read("received.log"), "a?c???\t\né\n");
+
+  EXPECT_FALSE(send_as(geteuid(), packets, htonl(INADDR_LOOPBACK))) << "a port that is shared";
+  const uint32_t outside = OutsideAddress();
+  EXPECT_FALSE(outside != 0 && send_as(geteuid(), packets, outside));
 
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   EXPECT_FALSE(send_as(65534, packets));

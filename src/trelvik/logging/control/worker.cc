@@ -1,7 +1,6 @@
 #include "trelvik/logging/control/worker.h"
 
 #include <optional>
-#include <string_view>
 
 #include "platform/descriptors.h"
 #include "trelvik/logging/control/control_socket.h"
@@ -13,10 +12,6 @@
 namespace Logging {
 namespace {
 
-using namespace std::string_view_literals;
-
-constexpr std::string_view kExit = "exit\0"sv;
-
 const char* YesOrNo(bool value) { return value ? "yes" : "no"; }
 
 }  // namespace
@@ -25,7 +20,6 @@ std::unique_ptr<Worker> Worker::Start(const InitConfig& config, PortRange ports)
   int pipe[2];
   if (!Platform::MakePrivatePipe(pipe)) return nullptr;
   std::unique_ptr<Worker> worker(new Worker(pipe));
-  if (worker->system_socket_.Bind(ports) == 0) return nullptr;
   worker->thread_ = CreateThread(
       [self = worker.get(), listener = config.Listener, control_pipe = config.ControlPipe, ports] {
         Contain([&] { self->Run(listener, control_pipe, ports); });
@@ -40,7 +34,6 @@ Worker::~Worker() {
   if (!thread_.joinable()) return;
   // A byte, because closing says nothing while a forked child holds this end of the pipe too.
   [[maybe_unused]] const ssize_t written = write(wake_up_writer_.Get(), "\1", 1);
-  system_socket_.SendToSelf(kExit);
   thread_.join();
 }
 
@@ -50,7 +43,6 @@ void Worker::Run(bool listener, bool control_pipe, PortRange ports) {
   std::optional<Receiver> receiver;
   std::optional<UnixPipe> control;
   WaitableObjects waited;
-  waited.Add(system_socket_.GetHandle());
   waited.Add(wake_up_reader_.Get());
   if (listener) waited.Add(receiver.emplace(ports).GetHandle());
   if (control_pipe) waited.Add(control.emplace(ControlSocketName()).GetHandle());
@@ -63,16 +55,7 @@ void Worker::Run(bool listener, bool control_pipe, PortRange ports) {
     if (control && waited.EventFor(control->GetHandle())) {
       Contain([&] { HandleControl(*control, wake_up_reader_.Get()); });
     }
-    if (waited.EventFor(system_socket_.GetHandle()) && HandleSysControl()) return;
   }
-}
-
-// "fatal" would ask for a pending fatal event to be written. Nothing here leaves one, so it is
-// read and ignored like any other datagram.
-bool Worker::HandleSysControl() {
-  const std::optional<UDPSocket::Datagram> datagram = system_socket_.GetData();
-  return datagram && datagram->Sender == system_socket_.GetAddress() &&
-         datagram->Bytes.starts_with(kExit);
 }
 
 }  // namespace Logging

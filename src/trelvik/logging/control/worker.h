@@ -11,10 +11,10 @@
 namespace Logging {
 
 // The thread that serves the UDP receiver and the control socket, as far as the start-up record
-// asks for them, and the system socket on which it is told to end.
+// asks for them.
 class Worker {
  public:
-  // Returns once the sockets are served. Null when a pipe, a port or a thread cannot be had.
+  // Returns once the sockets are served. Null when a pipe or a thread cannot be had.
   static std::unique_ptr<Worker> Start(const InitConfig& config, PortRange ports);
 
   // Ends the thread, at once even in the middle of a control connection.
@@ -24,12 +24,9 @@ class Worker {
   explicit Worker(const int (&pipe)[2]) : wake_up_reader_(pipe[0]), wake_up_writer_(pipe[1]) {}
 
   void Run(bool listener, bool control_pipe, PortRange ports);
-  // True when the worker is to end.
-  bool HandleSysControl();
 
   Platform::UniqueFd wake_up_reader_;
   Platform::UniqueFd wake_up_writer_;
-  UDPSocket system_socket_;
   Event ready_{/*manual_reset=*/true, /*signalled=*/false};
   std::thread thread_;
 };

@@ -35,11 +35,13 @@ UdpAddress UdpAddress::Parse(const std::string& host, uint16_t port) {
   return {inet_addr(host.c_str()), port};
 }
 
+bool UdpAddress::IsLoopback() const { return ntohl(Host) >> 24 == IN_LOOPBACKNET; }
+
 uint16_t UDPSocket::Bind(PortRange ports) {
   Platform::UniqueFd fd = Platform::OpenNonBlockingSocket(AF_INET, SOCK_DGRAM);
   if (!fd) return 0;
   for (uint16_t port = ports.Min; port < ports.Max; ++port) {
-    const sockaddr_in address = ToSocketAddress(UdpAddress::Loopback(port));
+    const sockaddr_in address = ToSocketAddress({INADDR_ANY, port});
     if (bind(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) continue;
     Close();
     fd_ = std::move(fd);
@@ -55,6 +57,7 @@ void UDPSocket::Close() {
 }
 
 bool UDPSocket::SendTo(UdpAddress receiver, std::string_view bytes) const {
+  if (!receiver.IsLoopback()) return false;
   const sockaddr_in address = ToSocketAddress(receiver);
   return sendto(fd_.Get(), bytes.data(), bytes.size(), 0,
                 reinterpret_cast<const sockaddr*>(&address), sizeof address) >= 0;
@@ -66,9 +69,9 @@ std::optional<UDPSocket::Datagram> UDPSocket::GetData() {
   socklen_t sender_size = sizeof sender;
   const ssize_t size = recvfrom(fd_.Get(), buffer_.data(), buffer_.size(), 0,
                                 reinterpret_cast<sockaddr*>(&sender), &sender_size);
-  if (size < 0) return std::nullopt;
-  return Datagram{{buffer_.data(), static_cast<size_t>(size)},
-                  {sender.sin_addr.s_addr, ntohs(sender.sin_port)}};
+  const UdpAddress address{sender.sin_addr.s_addr, ntohs(sender.sin_port)};
+  if (size < 0 || !address.IsLoopback()) return std::nullopt;
+  return Datagram{{buffer_.data(), static_cast<size_t>(size)}, address};
 }
 
 bool UDPSocket::Trusts(UdpAddress sender) const {

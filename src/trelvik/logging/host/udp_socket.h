@@ -23,12 +23,15 @@ struct UdpAddress {
   static UdpAddress Parse(const std::string& host, uint16_t port);
 
   bool operator==(const UdpAddress&) const = default;
+  bool IsLoopback() const;
 
   uint32_t Host = 0;  // In network byte order.
   uint16_t Port = 0;
 };
 
-// A non-blocking IPv4 datagram socket on 127.0.0.1. Any thread may send; one at a time receives.
+// A non-blocking IPv4 datagram socket that reaches, and hears, loopback addresses only. It is bound
+// to all addresses, so that nobody else can send from its port, under whatever address. Any thread
+// may send; one at a time receives.
 class UDPSocket : Common::NonCopyable {
  public:
   struct Datagram {
@@ -49,9 +52,8 @@ class UDPSocket : Common::NonCopyable {
   UdpAddress GetAddress() const { return UdpAddress::Loopback(port_); }
 
   bool SendTo(UdpAddress receiver, std::string_view bytes) const;
-  bool SendToSelf(std::string_view bytes) const { return SendTo(GetAddress(), bytes); }
 
-  // The next datagram, if one is waiting.
+  // The next datagram, if one is waiting and comes from this machine.
   std::optional<Datagram> GetData();
   // Whether a datagram's sender is a socket of this process, of our user or of root.
   bool Trusts(UdpAddress sender) const;
