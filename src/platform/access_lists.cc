@@ -12,22 +12,32 @@
 
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
+#include "platform/held_entry.h"
 
 namespace Platform {
 namespace {
 
 constexpr int kGroupShift = 3;
 
+int ReadStatus(const char* path, struct stat& status) { return lstat(path, &status); }
+int ReadStatus(int fd, struct stat& status) { return fstat(fd, &status); }
+
 // Asking first spares a refusal to whoever may not change the entry.
-int RemoveList(const char* path, const char* name) {
+template <class Entry>
+int RemoveList(Entry entry, const char* name) {
   std::string list;
-  if (GetAttribute(path, name, list) != 0) return errno == ENODATA || errno == ENOTSUP ? 0 : -1;
+  if (GetAttribute(entry, name, list) != 0) return errno == ENODATA || errno == ENOTSUP ? 0 : -1;
   if (name == std::string_view(kAccessListName)) {
     struct stat status;
-    if (lstat(path, &status) != 0) return -1;
-    if (SetMode(path, status.st_mode & ALLPERMS & ModeBitsWithoutList(list)) != 0) return -1;
+    if (ReadStatus(entry, status) != 0) return -1;
+    if (SetMode(entry, status.st_mode & ALLPERMS & ModeBitsWithoutList(list)) != 0) return -1;
   }
-  return lremovexattr(path, name);
+  return RemoveAttribute(entry, name);
+}
+
+template <class Entry>
+int RemoveLists(Entry entry) {
+  return RemoveList(entry, kAccessListName) == 0 ? RemoveList(entry, kDefaultListName) : -1;
 }
 
 }  // namespace
@@ -43,8 +53,7 @@ uint32_t ModeBitsWithoutList(std::string_view list) {
   return ~uint32_t{S_IRWXG} | (group << kGroupShift);
 }
 
-int RemoveAccessLists(const char* path) {
-  return RemoveList(path, kAccessListName) == 0 ? RemoveList(path, kDefaultListName) : -1;
-}
+int RemoveAccessLists(const char* path) { return RemoveLists(path); }
+int RemoveAccessLists(int fd) { return RemoveLists(fd); }
 
 }  // namespace Platform

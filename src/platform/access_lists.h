@@ -18,7 +18,8 @@ inline constexpr char kDefaultListName[] = "system.posix_acl_default";
 uint32_t ModeBitsWithoutList(std::string_view list);
 
 // Removes both lists of an entry that is no link, and narrows its mode to match. Gives 0, also
-// where there are no lists, or -1 with errno set.
+// where there are no lists, or -1 with errno set. A descriptor may also hold the entry.
 int RemoveAccessLists(const char* path);
+int RemoveAccessLists(int fd);
 
 }  // namespace Platform

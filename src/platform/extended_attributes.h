@@ -3,7 +3,9 @@
 // Extended attributes under the names that they have on macOS. This host wants a name space in
 // front of each name, so it keeps "com.apple.…" as "user.com.apple.…"; other names are its own.
 //
-// Links are not followed. Results are 0, or -1 with errno set.
+// A path's links are not followed. A descriptor is that of an open file, or holds an entry
+// (held_entry.h); without /proc, ENOTSUP is all that can be known about what is only held. Results
+// are 0, or -1 with errno set.
 
 #include <cstddef>
 #include <string>
@@ -20,7 +22,8 @@ inline constexpr size_t kMaxAttributeSize = 65536;
 inline constexpr std::string_view kExtendedAclName = "com.apple.system.Security";
 
 // Each reads in one call, so its result is true for one moment however the file changes.
-int ListAttributes(const char* path, std::vector<std::string>& names);
+int ListAttributes(int fd, std::vector<std::string>& names);
+int GetAttribute(int fd, const std::string& name, std::string& value);
 int GetAttribute(const char* path, const std::string& name, std::string& value);
 
 // Whether the errno says that the file has no attribute of that name.
@@ -28,6 +31,8 @@ bool IsMissingAttribute(int number);
 
 int SetAttribute(int fd, const std::string& name, std::string_view value);
 int SetAttribute(const char* path, const std::string& name, std::string_view value);
+int RemoveAttribute(int fd, const std::string& name);
+int RemoveAttribute(const char* path, const std::string& name);
 
 // Whether an attribute must be set last: a change of the owner would remove it, or it may take away
 // the right to set others.

@@ -11,6 +11,19 @@
 #include "platform/volume.h"
 
 namespace Platform {
+namespace {
+
+// For an entry that has refused a call because it is only held. Empty after another refusal, and
+// for links, which have neither times nor a mode that matter.
+std::string PathUnlessLink(int entry) {
+  struct stat status;
+  if (errno != EBADF || fstat(entry, &status) != 0) return {};
+  if (!S_ISLNK(status.st_mode)) return PathOfHeld(entry);
+  errno = ENOTSUP;
+  return {};
+}
+
+}  // namespace
 
 UniqueFd HoldEntry(int folder, const std::string& name) {
   return UniqueFd(openat(folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
@@ -24,6 +37,12 @@ UniqueFd HoldFolderOfHostLink(int folder, const std::string& name) {
   const auto volume = VolumeOf(folder);
   if (!volume || volume->Type != PROC_SUPER_MAGIC) return {};
   return UniqueFd(openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+UniqueFd OpenIfFolder(UniqueFd entry) {
+  if (!entry) return entry;
+  UniqueFd opened(openat(entry.Get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return opened ? std::move(opened) : std::move(entry);
 }
 
 int StatEntry(int folder, const std::string& name, struct stat& status) {
@@ -44,19 +63,20 @@ bool IsMountPoint(int folder, const std::string& name) {
          (status.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
-int SetHeldOwner(int entry, uid_t user, gid_t group) {
+int SetOwner(int entry, uid_t user, gid_t group) {
   return fchownat(entry, "", user, group, AT_EMPTY_PATH);
 }
 
-int SetHeldMode(int entry, mode_t mode) {
+int SetTimes(int entry, const std::array<timespec, 2>& times) {
+  if (futimens(entry, times.data()) == 0) return 0;
+  const std::string path = PathUnlessLink(entry);
+  return path.empty() ? -1 : utimensat(AT_FDCWD, path.c_str(), times.data(), 0);
+}
+
+int SetMode(int entry, mode_t mode) {
   if (fchmod(entry, mode) == 0) return 0;
-  if (errno != EBADF) return -1;
-  struct stat status;
-  if (fstat(entry, &status) != 0) return -1;
-  const std::string path = S_ISLNK(status.st_mode) ? "" : PathOfHeld(entry);
-  if (!path.empty()) return chmod(path.c_str(), mode);
-  errno = ENOTSUP;
-  return -1;
+  const std::string path = PathUnlessLink(entry);
+  return path.empty() ? -1 : chmod(path.c_str(), mode);
 }
 
 std::string PathOfHeld(int entry) {

@@ -11,6 +11,8 @@
 #include <sys/stat.h>
 #include <sys/types.h>
 
+#include <array>
+#include <ctime>
 #include <string>
 
 #include "platform/unique_fd.h"
@@ -26,6 +28,10 @@ UniqueFd HoldFolder(int folder, const std::string& name);
 // host can make, as in /proc.
 UniqueFd HoldFolderOfHostLink(int folder, const std::string& name);
 
+// The same entry. If it is a folder that may be read it is opened: only then can its flags be set,
+// and its attributes be reached without /proc.
+UniqueFd OpenIfFolder(UniqueFd entry);
+
 // The record, and the text of a link: those of the entry `name` of `folder` or, with an empty name,
 // of what the descriptor itself holds. No link is followed.
 int StatEntry(int folder, const std::string& name, struct stat& status);
@@ -35,9 +41,11 @@ int ReadLink(int folder, const std::string& name, std::string& text);
 bool IsMountPoint(int folder, const std::string& name);
 
 // -1 leaves the user or the group as it is. A link gets the owner itself.
-int SetHeldOwner(int entry, uid_t user, gid_t group);
-// ENOTSUP for links, and for what is only held where there is no /proc.
-int SetHeldMode(int entry, mode_t mode);
+int SetOwner(int entry, uid_t user, gid_t group);
+// The access and the modification time, and the mode. ENOTSUP for links, and for what is only held
+// where there is no /proc.
+int SetTimes(int entry, const std::array<timespec, 2>& times);
+int SetMode(int entry, mode_t mode);
 
 // The path that leads to what a descriptor holds. ENOTSUP, and an empty one, without /proc.
 std::string PathOfHeld(int entry);

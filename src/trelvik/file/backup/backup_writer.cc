@@ -52,22 +52,11 @@ Common::Error BackupIdentity(i_dir::iterator& entry, file_type type, file_backup
 
 }  // namespace
 
-Common::Error CommonBackupFile(i_dir& dir, const file_identifier* identifier,
+Common::Error CommonBackupFile(i_dir& dir, i_file* file, i_dir::iterator& entry,
                                const backup_file_params& params) {
-  const auto entry = identifier ? dir.GetIterator(identifier) : dir.GetSelfIterator();
-  if (!entry) return ReasonOf(dir, kFileOpenError);
-
-  std::unique_ptr<i_file> file;
-  const bool wants_data = (params.Flags & backup_file_params::kWithoutData) == 0;
-  if (identifier && wants_data && IsRegularFile(entry->FileType())) {
-    // Without a lock: a backup shall not stand in the way of the file's users.
-    file = dir.OpenI(identifier, lock_mode::byte_ranges);
-    if (!file) return ReasonOf(dir, kFileOpenError);
-  }
-
-  const Common::Error error = CommonBackupFile(file.get(), entry.get(), params);
+  const Common::Error error = CommonBackupFile(file, &entry, params);
   if (!error) return error;
-  return FileBackupError(LINE_TAG, dir.FullPath(), entry->FileName()).SetCause(error);
+  return FileBackupError(LINE_TAG, dir.FullPath(), entry.FileName()).SetCause(error);
 }
 
 Common::Error CommonBackupFile(i_file* file, i_dir::iterator* entry,

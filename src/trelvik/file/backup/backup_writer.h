@@ -11,14 +11,13 @@
 
 namespace BackupHelpers {
 
-// Backs up one entry of `dir` or, without an identifier, `dir` itself. When the entry cannot be
-// found or opened, that is the error; a later failure is the cause of a backup error with the
-// fields "path" and "name".
-Common::Error CommonBackupFile(i_dir& dir, const file_identifier* identifier,
-                               const backup_file_params& params);
-
 // Backs up the entry that `entry` stands on. Its data comes from `file`, if that is given.
 Common::Error CommonBackupFile(i_file* file, i_dir::iterator* entry,
+                               const backup_file_params& params);
+
+// The same for an entry of `dir`. A failure is the cause of a backup error with the fields "path"
+// and "name".
+Common::Error CommonBackupFile(i_dir& dir, i_file* file, i_dir::iterator& entry,
                                const backup_file_params& params);
 
 // Copies all of `source` into the chunk.

@@ -1,11 +1,9 @@
 #pragma once
 
-#include <memory>
 #include <optional>
 
 #include "trelvik/core/non_copyable.h"
-#include "trelvik/file/backup/chunk_format.h"
-#include "trelvik/file/dir.h"
+#include "trelvik/file/backup/entry_builder.h"
 
 namespace RestoreHelpers {
 
@@ -14,7 +12,7 @@ namespace RestoreHelpers {
 // Folders are never removed.
 class EasyFileRestorer : Common::NonCopyable {
  public:
-  EasyFileRestorer(ro_dir& dir, Common::StringView name) : dir_(dir), name_(name) {}
+  explicit EasyFileRestorer(EntryBuilder& entry) : entry_(entry) {}
   ~EasyFileRestorer();
 
   const Common::Error& Failure() const { return failure_; }
@@ -25,24 +23,25 @@ class EasyFileRestorer : Common::NonCopyable {
   bool Exists() const { return type_.has_value(); }
   std::optional<file_type> Type() const { return type_; }
   // The regular file being written, locked as a whole; null for other entries.
-  ro_file* Target() const { return target_.get(); }
+  ro_file* Target() const { return entry_.Target(); }
 
   // Each makes the entry, unless it is there. One of another type is the failure "corrupted".
-  // Files and nodes are for their owner's eyes alone until they get their permissions.
   void CreateFile();
   void CreateDir();
   void CreateNode(const posix_identity& identity);
   void CreateSymLink(Common::StringView target);
 
-  // What the directory does not support is no failure.
+  // What the back end does not support is no failure.
   void SetDOSAttributes(uint32_t attributes);
   // Times that are 0 are filled in from the others.
   void SetTimes(file_times times);
   void SetOwnerAndPermissions(const posix_identity& identity);
-  // For a file whose permissions stay unknown: the mode that it had, or got when it was made.
-  void ReturnToFormerMode();
+  // For an entry whose permissions stay unknown.
+  void SetUsualPermissions();
+  // Without a failure, the entry stays from here on.
+  void Complete();
   // Never fails.
-  void SetMacFlags(uint32_t flags);
+  void SetMacFlags(uint32_t flags) { entry_.SetMacFlags(flags); }
 
   // Asks the caller what to do about the failure that is kept.
   security_answer Ask4SecurityWriting(const restore_file_params& params) const;
@@ -50,19 +49,12 @@ class EasyFileRestorer : Common::NonCopyable {
  private:
   // Whether the entry is yet to be made as `type`.
   bool MayCreate(file_type type);
-  // Takes the outcome of the directory's last operation: true for success and for `tolerated`.
-  bool ProceedError(Common::ErrorCode tolerated = {});
-  // Null when the entry cannot be seen.
-  std::unique_ptr<i_dir::iterator> LookAtEntry() const;
-  bool IsFolder() const;
-  void MakePrivate();
+  // Takes the outcome of making it.
+  void Created(file_type type, Common::Error error);
+  void RecordUnlessUnsupported(Common::Error error);
 
-  ro_dir& dir_;
-  i_dir* const readable_ = dynamic_cast<i_dir*>(&dir_);  // its read side, if it has one
-  const Common::String name_;
+  EntryBuilder& entry_;
   std::optional<file_type> type_;
-  std::unique_ptr<ro_file> target_;
-  std::optional<uint32_t> former_mode_;
   Common::Error failure_;
 };
 

@@ -99,7 +99,8 @@ Common::Error CommonRestoreChunkProcessor::RestoreIdentity(i_file& chunk) {
       break;
     default:
       SAFE_ASSERT(!"What type is it? You shall create this item.");
-      if (!restorer_.Exists()) restorer_.CreateFile();
+      // An empty file in the place of what nobody knows would look like a success.
+      if (!restorer_.Exists()) restorer_.Record(FileError(LINE_TAG, kFileCorrupted));
   }
   return restorer_.Failure();
 }
@@ -109,7 +110,7 @@ void CommonRestoreChunkProcessor::ApplyAttributes(const restore_file_params& par
   const bool has_access = identity_ && identity_->HasAccess;
   if (dos_attributes_ != kUnknownAttribute) restorer_.SetDOSAttributes(dos_attributes_);
   if (times_.Modification != 0 || times_.Creation != 0) restorer_.SetTimes(times_);
-  if (!has_access || identity_->Permissions == kUnknownAttribute) restorer_.ReturnToFormerMode();
+  if (!has_access || identity_->Permissions == kUnknownAttribute) restorer_.SetUsualPermissions();
   if (!has_access && restorer_.Failure()) return;
 
   uint32_t unused = kUnknownAttribute;
@@ -117,14 +118,19 @@ void CommonRestoreChunkProcessor::ApplyAttributes(const restore_file_params& par
   if (has_access) restorer_.SetOwnerAndPermissions(*identity_);
   restorer_.Record(CompleteAccess());
 
+  bool wants_flags = mac_flags_ != 0;
   if (restorer_.Failure()) {
     const security_answer answer = restorer_.Ask4SecurityWriting(params);
-    if (answer == security_answer::ignore) return restorer_.Forgive();
     if (answer == security_answer::fail) return;
     if (answer == security_answer::retry) SAFE_ASSERT(false);
+    if (answer == security_answer::ignore) {
+      restorer_.Forgive();
+      wants_flags = false;
+    }
   }
+  restorer_.Complete();
   // Last: nothing can be changed about an immutable entry.
-  if (mac_flags_ != 0) restorer_.SetMacFlags(mac_flags_);
+  if (wants_flags) restorer_.SetMacFlags(mac_flags_);
 }
 
 }  // namespace RestoreHelpers

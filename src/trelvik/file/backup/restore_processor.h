@@ -28,7 +28,7 @@ class RestoreChunkProcessor {
 // ProcessChunk and calls this one first.
 class CommonRestoreChunkProcessor : public RestoreChunkProcessor {
  public:
-  CommonRestoreChunkProcessor(ro_dir& dir, Common::StringView name) : restorer_(dir, name) {}
+  explicit CommonRestoreChunkProcessor(EntryBuilder& entry) : restorer_(entry) {}
 
   Common::Error ProcessChunk(chunk_type type, i_file& chunk,
                              const restore_file_params& params) override;

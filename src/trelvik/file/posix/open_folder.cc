@@ -9,8 +9,6 @@
 #include <cstdio>
 #include <memory>
 
-#include "libplinth/file_lock.h"
-
 namespace {
 
 using Platform::UniqueFd;
@@ -73,6 +71,12 @@ OpenFolder OpenFolder::Open(const std::string& path) {
   return opened;
 }
 
+OpenFolder OpenFolder::OpenHolder(const std::string& path, std::string& name) {
+  const size_t start = path.rfind('/') + 1;
+  name = start == path.size() ? "." : path.substr(start);
+  return Open(path.substr(0, start));
+}
+
 OpenFolder OpenFolder::OpenChild(const std::string& name) const {
   return OpenFolder(Platform::HoldFolder(Descriptor(), name));
 }
@@ -96,11 +100,9 @@ UniqueFd OpenFolder::Hold(const std::string& name) const {
   return Platform::HoldEntry(Descriptor(), name);
 }
 
-int OpenFolder::OpenFile(const std::string& name, int flags, mode_t mode) const {
-  std::string path = Platform::PathOfHeld(Descriptor());
-  if (path.empty()) path = path_;  // Without /proc there is no better way.
-  path += '/' + name;
-  return LinuxExOpen(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, static_cast<int>(mode));
+std::string OpenFolder::PathOf(const std::string& name) const {
+  const std::string path = Platform::PathOfHeld(Descriptor());
+  return (path.empty() ? path_ : path) + '/' + name;
 }
 
 int OpenFolder::Rename(const std::string& from, const std::string& to) const {

@@ -21,6 +21,10 @@ class OpenFolder {
   // of its own: another user could have it work anywhere. His are the error EACCES.
   static OpenFolder Open(const std::string& path);
 
+  // Opens the folder that holds the entry `path`, which is in normal form, and gives the entry's
+  // name in there: "." for the root.
+  static OpenFolder OpenHolder(const std::string& path, std::string& name);
+
   explicit operator bool() const { return static_cast<bool>(fd_); }
   int Descriptor() const { return fd_.Get(); }
 
@@ -33,8 +37,9 @@ class OpenFolder {
 
   // The entry itself, whatever it is and whoever may read it.
   Platform::UniqueFd Hold(const std::string& name) const;
-  // A descriptor from LinuxExOpen, with its flags. Only for what Open has opened.
-  int OpenFile(const std::string& name, int flags, mode_t mode = 0) const;
+  // For calls that know nothing but paths: leads into this folder as long as it is held. Links must
+  // not be followed. Only a folder from Open has it on hosts without /proc, as its mere path.
+  std::string PathOf(const std::string& name) const;
   int Rename(const std::string& from, const std::string& to) const;
   int Remove(const std::string& name) const;
   int RemoveFolder(const std::string& name) const;

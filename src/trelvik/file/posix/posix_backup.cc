@@ -1,22 +1,106 @@
 #include "trelvik/file/posix/posix_backup.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
 #include <cerrno>
-#include <filesystem>
 #include <string>
 #include <vector>
 
 #include "platform/extended_attributes.h"
+#include "platform/file_control.h"
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/backup/chunk_format.h"
 #include "trelvik/file/memory_file.h"
+#include "trelvik/file/posix/open_folder.h"
 #include "trelvik/file/posix/posix_file.h"
+#include "trelvik/file/posix/posix_iterator.h"
 #include "trelvik/file/posix/posix_path.h"
-#include "trelvik/file/utils.h"
 
 namespace {
 
 using BackupHelpers::AppendToChunk;
 using BackupHelpers::WriteChunk;
+
+// What is backed up. It is held, so that every question is about one and the same entry, whatever
+// others put in its place meanwhile.
+struct Source {
+  int Descriptor() const { return File ? File->Descriptor() : Held.Get(); }
+  Common::Error ErrorOf(const Common::LineTag& tag, const char* detail = nullptr) const {
+    return posix_base_file::ConvertErrorCode(tag, kFileReadError, Path.c_str(), detail);
+  }
+
+  std::string Path;
+  Platform::UniqueFd Held;
+  std::unique_ptr<posix_file> File;  // open if it is a regular file whose data is wanted
+  std::unique_ptr<posix_dir::self_iterator> Entry;
+};
+
+bool IsText(const std::string& bytes) {
+  return ConvertFileNameToAscii(ConvertFileNameFromAscii(bytes)) == bytes;
+}
+
+// The stream holds names and the targets of links as text; other bytes would come back as others.
+Common::Error NoText(const std::string& path) {
+  return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
+}
+
+Common::Error Open(posix_dir& dir, bool wants_data, Source& source) {
+  std::string name;
+  const OpenFolder folder = OpenFolder::OpenHolder(source.Path, name);
+  if (folder) source.Held = Platform::OpenIfFolder(folder.Hold(name));
+  if (!source.Held) return source.ErrorOf(LINE_TAG);
+  if (!IsText(name)) return NoText(source.Path);
+
+  source.Entry = std::make_unique<posix_dir::self_iterator>(name, source.Held.Get());
+  if (!wants_data || !IsRegularFile(source.Entry->FileType())) return source.Entry->TakeError();
+
+  // Without a lock: a backup shall not stand in the way of the file's users.
+  std::string path = Platform::PathOfHeld(source.Held.Get());
+  const int flags = path.empty() ? O_RDONLY | O_NOFOLLOW | O_NONBLOCK : O_RDONLY;
+  if (path.empty()) path = folder.PathOf(name);
+  auto file =
+      dir.Open(path, flags, lock_mode::byte_ranges, /*mode=*/0, /*no_cache=*/false, source.Path);
+  if (!file) return dir.TakeError();
+  source.File.reset(dynamic_cast<posix_file*>(file.release()));
+  // Once more: it may have grown.
+  source.Entry = std::make_unique<posix_dir::self_iterator>(name, source.File->Descriptor());
+  return source.Entry->TakeError();
+}
+
+// A file's data up to the size that it had when it was opened. It may grow while it is read, even
+// by this very backup. Only the files of /proc have data and no size.
+class DataAtOpening final : public i_file {
+ public:
+  explicit DataAtOpening(const Source& source) : file_(*source.File), size_(source.Entry->Size()) {}
+
+  using i_file::Read;
+  void Read(void* buffer, size_t size, size_t& done) override {
+    const auto left = static_cast<size_t>(size_ - position_);
+    file_.Read(buffer, size_ == 0 ? size : std::min(size, left), done);
+    last_error = file_.TakeError();
+    if (size_ == 0 && done > 0 && HasSize()) done = 0;
+    if (size_ > 0) position_ += static_cast<int64_t>(done);
+  }
+
+ private:
+  bool HasSize() const {
+    struct stat status;
+    return fstat(file_.Descriptor(), &status) != 0 || status.st_size > 0;
+  }
+
+  posix_file& file_;
+  const int64_t size_;
+  int64_t position_ = 0;
+};
+
+Common::Error BackupCommonChunks(posix_dir& dir, const Source& source,
+                                 const backup_file_params& params) {
+  if (!source.File) return BackupHelpers::CommonBackupFile(dir, nullptr, *source.Entry, params);
+  DataAtOpening data(source);
+  return BackupHelpers::CommonBackupFile(dir, &data, *source.Entry, params);
+}
 
 // A fork is the file's data too: it is copied with progress and can be cancelled.
 Common::Error BackupResourceFork(const std::string& fork, file_backup_stream& chunk,
@@ -27,13 +111,13 @@ Common::Error BackupResourceFork(const std::string& fork, file_backup_stream& ch
   return BackupHelpers::BackupPlainStream(*source, chunk, params);
 }
 
-Common::Error BackupAttribute(const std::string& path, const std::string& name,
+Common::Error BackupAttribute(const Source& source, const std::string& name,
                               file_backup_stream& chunk, const backup_file_params& params) {
   // The value is read before its size is announced, so that the two cannot disagree.
   std::string value;
-  if (Platform::GetAttribute(path.c_str(), name, value) != 0) {
+  if (Platform::GetAttribute(source.Descriptor(), name, value) != 0) {
     if (Platform::IsMissingAttribute(errno)) return Common::Success;  // removed since the listing
-    return posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path.c_str(), name.c_str());
+    return source.ErrorOf(LINE_TAG, name.c_str());
   }
   const std::string head = EncodeAttributeHead({.Name = name, .ValueSize = value.size()});
   if (name != kResourceForkName) return AppendToChunk(chunk, head + value);
@@ -41,43 +125,36 @@ Common::Error BackupAttribute(const std::string& path, const std::string& name,
   return BackupResourceFork(value, chunk, params);
 }
 
-Common::Error BackupAttributes(const std::string& path, const backup_file_params& params) {
+Common::Error BackupAttributes(const Source& source, const backup_file_params& params) {
   std::unique_ptr<file_backup_stream> chunk;
   if (auto error = BackupHelpers::OpenChunk(*params.Sink, chunk_type::extended_attributes, chunk)) {
     return error;
   }
   std::vector<std::string> names;
-  if (Platform::ListAttributes(path.c_str(), names) != 0) {
-    auto error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileReadError, path.c_str());
+  if (Platform::ListAttributes(source.Descriptor(), names) != 0) {
+    auto error = source.ErrorOf(LINE_TAG);
     if (error.Code() != kFileUnsupported) return error;
   }
   for (const std::string& name : names) {
-    if (auto error = BackupAttribute(path, name, *chunk, params)) return error;
+    if (auto error = BackupAttribute(source, name, *chunk, params)) return error;
   }
   return chunk->TakeError();
 }
 
-Common::Error NoText(const std::string& path) {
-  return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
-}
-
-// The stream holds a link's target as text; other bytes would come back as another target.
-Common::Error CheckLinkTarget(i_dir::iterator& link, const std::string& path) {
-  std::error_code unreadable;
-  const std::string target = std::filesystem::read_symlink(path, unreadable);
-  if (unreadable || ConvertFileNameToAscii(link.SymbolicLinkTarget()) == target) {
-    return Common::Success;
-  }
-  return NoText(path);
-}
-
 // Flags that cannot be read are flags that the entry does not have.
-Common::Error BackupFlags(rio_dir& dir, Common::StringView name, file_backup_sink& sink) {
-  uint32_t flags = 0;
-  if (!GetExt2Flags(dir, name, flags) && flags != 0) {
-    if (auto error = WriteChunk(sink, chunk_type::inode_flags, EncodeWord(flags))) return error;
+Common::Error BackupFlags(const Source& source, file_backup_sink& sink) {
+  get_ext2_flags_request inode;
+  if (source.File) {
+    source.File->IOCTL(inode);
+    source.File->TakeError();
   }
-  if (GetMacFlags(dir, name, flags) || flags == 0) return Common::Success;
+  if (inode.Flags != 0) {
+    if (auto error = WriteChunk(sink, chunk_type::inode_flags, EncodeWord(inode.Flags))) {
+      return error;
+    }
+  }
+  uint32_t flags = 0;
+  if (Platform::GetFileFlags(source.Descriptor(), flags) != 0 || flags == 0) return Common::Success;
   return WriteChunk(sink, chunk_type::mac_flags, EncodeWord(flags));
 }
 
@@ -85,17 +162,19 @@ Common::Error BackupFlags(rio_dir& dir, Common::StringView name, file_backup_sin
 
 Common::Error PosixBackupFile(posix_dir& dir, const file_identifier* identifier,
                               const backup_file_params& params) {
-  const auto entry = identifier ? dir.GetIterator(identifier) : dir.GetSelfIterator();
-  if (!entry) return dir.TakeError();
-  const std::string path = identifier ? dir.GetPath(identifier) : dir.Path();
-  // Its caller knows the entry by a text, which other entries may share.
-  if (!path.ends_with(ConvertFileNameToAscii(entry->FileName()))) return NoText(path);
+  Source source;
+  source.Path = dir.GetPath(identifier ? entry_ref(identifier) : u".");
+  if (dir.HasError()) return dir.TakeError();
+  const bool wants_data = identifier && (params.Flags & backup_file_params::kWithoutData) == 0;
+  if (auto error = Open(dir, wants_data, source)) return error;
 
-  if (auto error = BackupHelpers::CommonBackupFile(dir, identifier, params)) return error;
-  if (auto error = BackupAttributes(path, params)) return error;
+  if (auto error = BackupCommonChunks(dir, source, params)) return error;
+  if (auto error = BackupAttributes(source, params)) return error;
 
-  const file_type type = entry->FileType();
-  if (type == file_type::symbolic_link) return CheckLinkTarget(*entry, path);
+  const file_type type = source.Entry->FileType();
+  if (type == file_type::symbolic_link) {
+    return IsText(source.Entry->LinkText()) ? Common::Success : NoText(source.Path);
+  }
   if (type != file_type::regular && type != file_type::directory) return Common::Success;
-  return BackupFlags(dir, identifier ? entry->FileName() : u".", *params.Sink);
+  return BackupFlags(source, *params.Sink);
 }

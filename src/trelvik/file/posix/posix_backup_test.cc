@@ -1,8 +1,16 @@
 #include "trelvik/file/posix/posix_backup.h"
 
+#include <fcntl.h>
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <stdexcept>
+
 #include "tests/support/access_list.h"
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/testing/chunk_fixture.h"
+#include "trelvik/file/testing/other_user.h"
 #include "trelvik/file/utils.h"
 
 namespace {
@@ -10,19 +18,6 @@ namespace {
 using namespace std::string_literals;
 using testing::ElementsAre;
 using testing::Key;
-
-// A folder on a system that has BSD flags.
-class FlaggedDir final : public posix_dir {
- public:
-  using posix_dir::posix_dir;
-
-  void IOCTL(ioctl_argument& request) override {
-    auto* flags = request.As<get_entry_mac_flags_request>();
-    if (!flags) return posix_dir::IOCTL(request);
-    flags->Flags = 0x8000;
-    last_error = Common::Success;
-  }
-};
 
 class PosixBackup : public ChunkFixture {
  protected:
@@ -34,6 +29,11 @@ class PosixBackup : public ChunkFixture {
     ChunkRecorder sink;
     EXPECT_FALSE(Backup(*dir_, Entry(name).get(), {&sink, nullptr, flags}));
     return sink.Chunks;
+  }
+
+  // Gives an entry the BSD flag 1; false on a file system without flags.
+  bool Flag(const std::string& name) const {
+    return std::system(("chattr +d " + temp_ / name + " 2>/dev/null").c_str()) == 0;
   }
 
   // Copies a tree through the stream. A folder's turn comes after its entries', which its mode may
@@ -124,30 +124,30 @@ TEST_F(PosixBackup, WritesTheDocumentedChunks) {
   EXPECT_THAT(ChunksOf(u"file", 8), ElementsAre(Key(4), fork));
 
   ChunkRecorder sink;
-  FlaggedDir folder(temp_ / "folder");
-  EXPECT_FALSE(Backup(folder, nullptr, {&sink}));
-  EXPECT_THAT(sink.Chunks,
-              ElementsAre(Dos(0x10), Identity(128, 040755), Chunk{7, Attribute("user.a", "b")},
-                          Chunk{10, Number(0x8000, 4)}));
+  std::vector<Chunk> expected = {Dos(0x10), Identity(128, 040755), {7, Attribute("user.a", "b")}};
+  if (Flag("folder")) expected.emplace_back(10, Number(1, 4));
+  EXPECT_FALSE(Backup(*dir_->OpenDir(u"folder"), nullptr, {&sink}));
+  EXPECT_EQ(sink.Chunks, expected);
 }
 
 TEST_F(PosixBackup, NoFailureOfTheSinkIsLost) {
   using Fault = ChunkRecorder::Fault;
   Shell("printf data > file && setfattr -n user.a -v b file");
-  FlaggedDir dir(temp_.Path());
-  for (const int type : {1, 4, 5, 6, 7, 10}) {
+  std::vector<int> types = {1, 4, 5, 6, 7};
+  if (Flag("file")) types.push_back(10);
+  for (const int type : types) {
     for (const Fault fault : {Fault::kOpen, Fault::kNoBuffer, Fault::kCommit}) {
       ChunkRecorder sink;
       sink.FaultyType = type;
       sink.Failure = fault;
-      const Common::Error error = Backup(dir, Entry(u"file").get(), {&sink});
+      const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink});
       EXPECT_EQ(CodeOf(type < 7 ? error.Cause() : error),
                 fault == Fault::kNoBuffer ? 0x40006u : 0x40015u)
           << type;
       EXPECT_FALSE(sink.HasError());
     }
   }
-  EXPECT_EQ(CodeOf(Backup(dir, nullptr, {}).Cause()), 0x40003u);
+  EXPECT_EQ(CodeOf(Backup(*dir_, nullptr, {}).Cause()), 0x40003u);
 }
 
 TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
@@ -227,7 +227,7 @@ TEST_F(PosixBackup, AnEntryComesBackWithItsOwnAccessListsAndNoOthers) {
 
 TEST_F(PosixBackup, TheHostsFlagsComeBack) {
   Shell("mkdir folder && touch file");
-  if (std::system(("chattr +d " + temp_ / "file 2>/dev/null").c_str()) != 0) {
+  if (!Flag("file")) {
     GTEST_SKIP() << "needs a file system with flags";
   }
   // Only root gets the other two.
@@ -243,6 +243,59 @@ TEST_F(PosixBackup, TheHostsFlagsComeBack) {
       EXPECT_THAT(flags(each), testing::Not(testing::ContainsRegex("[iad]")));
     }
   }
+}
+
+TEST_F(PosixBackup, AFileEndsWhereItEndedWhenItWasOpened) {
+  // An archive in the folder that is backed up grows by what is read from it.
+  struct Archive : ScriptedCallback {
+    bool IsCanceled() override { return Grow(), false; }
+    std::function<void()> Grow;
+  } callback;
+  callback.Grow = [&] {
+    Shell("seq 9999 >> file");
+    if (std::filesystem::file_size(temp_ / "file") > 1'000'000) throw std::runtime_error("Endless");
+  };
+  for (const size_t size : {0, 16384, 40000}) {
+    Shell("truncate -s 0 file && truncate -s " + std::to_string(size) + " file");
+    ChunkRecorder sink;
+    EXPECT_FALSE(Backup(*dir_, Entry(u"file").get(), {&sink, &callback, 8}));
+    EXPECT_EQ(sink.Chunks.at(0).second.size(), size);
+  }
+
+  ChunkRecorder sink;
+  const auto proc = dir_->OpenDir(u"/proc");
+  const auto version = proc->GetIterator(u"version")->GetIdentifier();
+  EXPECT_FALSE(Backup(*proc, version.get(), {&sink, nullptr, 8}));
+  EXPECT_EQ(sink.Chunks.at(0).second, Shell("cat /proc/version"));
+}
+
+TEST_F(PosixBackup, AnotherUserCannotPutAPrivateFileOrAPipeInTheEntrysPlace) {
+  Shell("chmod 755 . && mkdir his && printf secret > private && chmod 600 private");
+  Shell("chown 65534 his 2>/dev/null; true");
+  const std::string entry = temp_ / "his/entry", link = temp_ / "his/link";
+  const std::string pipe = temp_ / "his/pipe", target = temp_ / "private";
+  const OtherUser other([&] {
+    close(open(entry.c_str(), O_CREAT | O_WRONLY | O_NONBLOCK, 0644));
+    symlink(target.c_str(), link.c_str());
+    mkfifo(pipe.c_str(), 0644);
+    renameat2(AT_FDCWD, entry.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+    renameat2(AT_FDCWD, entry.c_str(), AT_FDCWD, pipe.c_str(), RENAME_EXCHANGE);
+  });
+  if (!other) GTEST_SKIP() << "needs a second user";
+
+  const the_identifier identifier(u"entry", "entry");
+  const auto his = dir_->OpenDir(u"his");
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  int files = 0;
+  while (std::chrono::steady_clock::now() < end) {
+    ChunkRecorder sink;
+    if (Backup(*his, &identifier, {&sink})) continue;
+    for (const auto& [type, payload] : sink.Chunks) {
+      files += type == 4;
+      ASSERT_NE(payload, "secret");
+    }
+  }
+  EXPECT_GT(files, 0);
 }
 
 }  // namespace

@@ -88,7 +88,9 @@ bool posix_dir::Check(const Common::LineTag& tag, int result, Common::ErrorCode 
 }
 
 std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lock_mode locks,
-                                          uint32_t mode, bool no_cache) {
+                                          uint32_t mode, bool no_cache,
+                                          const std::string& known_as) {
+  const char* const name = known_as.empty() ? path.c_str() : known_as.c_str();
   const bool writes = (flags & O_ACCMODE) != O_RDONLY;
   const bool whole_file = locks == lock_mode::whole_file;
   const bool truncate_later = whole_file && (flags & O_TRUNC) != 0;
@@ -103,7 +105,7 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
     const int number = errno;
     last_error = whole_file && (number == EAGAIN || number == EBUSY)
                      ? FileError(LINE_TAG, kFileLockError).AddPosixError(LINE_TAG, number)
-                     : posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, path.c_str());
+                     : posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, name);
     return nullptr;
   }
 
@@ -112,7 +114,7 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
       (!whole_file || MakeBlocking(fd)) && (!no_cache || Platform::AvoidCaching(fd) == 0);
   if (prepared && truncate_later) file->Truncate(0);
   if (!prepared || file->HasError()) {
-    last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, path.c_str());
+    last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, name);
     if (file->HasError()) last_error.SetCause(file->TakeError());
     return nullptr;
   }

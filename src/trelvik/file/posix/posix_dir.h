@@ -32,9 +32,10 @@ class posix_dir : public rio_dir {
   // for an iterator or identifier that is not ours or stands on nothing.
   std::string GetPath(entry_ref entry, Common::ErrorCode failure = kFileOpenError);
 
-  // Opens `path` with the flags and mode of `open`.
+  // Opens `path` with the flags and mode of `open`. Errors name `known_as` instead, if it is given.
   std::unique_ptr<rio_file> Open(const std::string& path, int flags, lock_mode locks,
-                                 uint32_t mode = 0, bool no_cache = false);
+                                 uint32_t mode = 0, bool no_cache = false,
+                                 const std::string& known_as = {});
 
   std::unique_ptr<ro_file> OpenO(entry_ref entry, lock_mode locks) override;
   std::unique_ptr<rio_file> OpenIO(entry_ref entry, lock_mode locks) override;

@@ -5,10 +5,10 @@
 
 #include <cerrno>
 #include <cstdio>
-#include <optional>
 
 #include "platform/file_control.h"
 #include "trelvik/core/debug/assertion.h"
+#include "trelvik/file/posix/node_kind.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_removal.h"
@@ -17,23 +17,6 @@ namespace {
 
 constexpr mode_t kDefaultDirMode = 0755;
 constexpr mode_t kPermissionBits = 07777;
-
-std::optional<mode_t> NodeKind(file_type type) {
-  switch (type) {
-    case file_type::regular:
-      return S_IFREG;
-    case file_type::character_device:
-      return S_IFCHR;
-    case file_type::block_device:
-      return S_IFBLK;
-    case file_type::fifo:
-      return S_IFIFO;
-    case file_type::socket:
-      return S_IFSOCK;
-    default:
-      return std::nullopt;
-  }
-}
 
 }  // namespace
 

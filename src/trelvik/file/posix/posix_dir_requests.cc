@@ -30,7 +30,7 @@ void posix_dir::IOCTL(ioctl_argument& request) {
   } else if (auto* backup = request.As<backup_request>()) {
     last_error = PosixBackupFile(*this, backup->Entry, backup->Params);
   } else if (auto* restore = request.As<restore_request>()) {
-    last_error = PosixRestoreFile(*this, FullPath(), restore->Name, restore->Params);
+    last_error = PosixRestoreFile(*this, restore->Name, restore->Params);
   } else {
     rio_dir::IOCTL(request);
   }

@@ -22,15 +22,10 @@ class OpenTreeRemover {
       Empty(OpenFolder::Open(path_));
       return first_failure_;
     }
-    const size_t slash = path_.rfind('/');
-    const std::string name = path_.substr(slash + 1);
-    const OpenFolder holder = OpenFolder::Open(path_.substr(0, slash + 1));
+    std::string name;
+    const OpenFolder holder = OpenFolder::OpenHolder(path_, name);
     if (!holder) {
       Record(LINE_TAG, kFileOpenError);
-    } else if (name.empty()) {
-      Empty(holder.OpenChild("."));
-      holder.RemoveFolder(".");  // The root itself: this tells why it stays.
-      Record(LINE_TAG, kFileRemoveError);
     } else if (IsLink(holder, name)) {
       if (holder.Remove(name) != 0) Record(LINE_TAG, kFileRemoveError);
     } else if (Empty(holder.OpenChild(name)) && holder.RemoveFolder(name) != 0) {

@@ -1,5 +1,6 @@
 #include "trelvik/file/posix/posix_restore.h"
 
+#include <cerrno>
 #include <map>
 #include <string>
 
@@ -8,9 +9,7 @@
 #include "trelvik/file/backup/restore_data.h"
 #include "trelvik/file/backup/restore_processor.h"
 #include "trelvik/file/memory_file.h"
-#include "trelvik/file/posix/posix_dir.h"
-#include "trelvik/file/posix/posix_file.h"
-#include "trelvik/file/posix/posix_path.h"
+#include "trelvik/file/posix/posix_entry_builder.h"
 
 namespace {
 
@@ -31,24 +30,15 @@ Common::Error ReadResourceFork(i_file& chunk, size_t size, backup_callback* call
   return ReadField(*copy, size, fork);
 }
 
-// Empty when `dir` is not the host's.
-std::string LocalPath(ro_dir& dir, Common::StringView name) {
-  auto* local = dynamic_cast<posix_dir*>(&dir);
-  return local ? local->GetPath(name) : "";
-}
-
 // Adds the extended attributes of files, and the host's access lists of all but links. Access lists
 // of macOS, in either of their forms, are skipped.
 class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChunkProcessor {
  public:
-  PosixRestoreChunkProcessor(ro_dir& dir, Common::StringView dir_path, Common::StringView name)
-      : CommonRestoreChunkProcessor(dir, name),
-        has_dir_path_(!dir_path.empty()),
-        path_(LocalPath(dir, name)) {}
+  explicit PosixRestoreChunkProcessor(PosixEntryBuilder& entry)
+      : CommonRestoreChunkProcessor(entry), entry_(entry) {}
 
   Common::Error ProcessChunk(chunk_type type, i_file& chunk,
                              const restore_file_params& params) override {
-    if (!has_dir_path_) return FileError(LINE_TAG, kFileReadError);
     if (auto error = CommonRestoreChunkProcessor::ProcessChunk(type, chunk, params)) return error;
     if (type != chunk_type::extended_attributes || !CanHaveLists()) return Common::Success;
 
@@ -61,21 +51,19 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
   }
 
  private:
-  const posix_file* LocalTarget() const { return dynamic_cast<posix_file*>(GetTarget()); }
-
-  bool CanHaveLists() const {
-    return !path_.empty() && GetType() && GetType() != file_type::symbolic_link;
-  }
+  bool CanHaveLists() const { return GetType() && GetType() != file_type::symbolic_link; }
 
   Common::Error RestoreAttribute(const attribute_head& head, i_file& chunk,
                                  backup_callback* callback) {
     const bool is_list =
         head.Name == Platform::kAccessListName || head.Name == Platform::kDefaultListName;
-    if (head.Name == Platform::kExtendedAclName || !(is_list || LocalTarget())) {
+    if (head.Name == Platform::kExtendedAclName || !(is_list || GetTarget())) {
       return SkipBytes(chunk, head.ValueSize, callback);
     }
     if (head.ValueSize > Platform::kMaxAttributeSize) {
-      return PosixFileError(LINE_TAG, kFileWriteError, path_.c_str());
+      errno = E2BIG;
+      Refuse(entry_.ErrorOf(LINE_TAG, kFileWriteError, head.Name.c_str()));
+      return SkipBytes(chunk, head.ValueSize, callback);
     }
 
     std::string value;
@@ -83,8 +71,11 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
                                     ? ReadResourceFork(chunk, head.ValueSize, callback, value)
                                     : ReadField(chunk, head.ValueSize, value);
     if (error) return error;
-    if (!Platform::IsBoundToOwnerAndMode(head.Name)) return SetXattr(head.Name, value);
-    postponed_[head.Name] = std::move(value);
+    if (Platform::IsBoundToOwnerAndMode(head.Name)) {
+      postponed_[head.Name] = std::move(value);
+    } else {
+      SetXattr(head.Name, value);
+    }
     return Common::Success;
   }
 
@@ -96,39 +87,37 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
     if (list != postponed_.end() && permissions != kUnknownAttribute) {
       permissions &= Platform::ModeBitsWithoutList(list->second);
     }
-    if (Platform::RemoveAccessLists(path_.c_str()) == 0) return Common::Success;
-    return posix_base_file::ConvertErrorCode(LINE_TAG, kFileWriteError, path_.c_str());
+    if (Platform::RemoveAccessLists(entry_.Descriptor()) == 0) return Common::Success;
+    return entry_.ErrorOf(LINE_TAG, kFileWriteError);
   }
 
   Common::Error CompleteAccess() override {
-    Common::Error first;
-    for (const auto& [name, value] : postponed_) {
-      Common::Error error = SetXattr(name, value);
-      if (!first) first = std::move(error);
-    }
-    return first;
+    for (const auto& [name, value] : postponed_) SetXattr(name, value);
+    return refused_;
   }
 
-  Common::Error SetXattr(const std::string& name, std::string_view value) const {
-    const int result = LocalTarget()
-                           ? Platform::SetAttribute(LocalTarget()->Descriptor(), name, value)
-                           : Platform::SetAttribute(path_.c_str(), name, value);
-    if (result == 0) return Common::Success;
-    const Common::Error error =
-        posix_base_file::ConvertErrorCode(LINE_TAG, kFileWriteError, path_.c_str(), name.c_str());
-    return error.Code() == kFileUnsupported && IsDispensable(name) ? Common::Success : error;
+  // An attribute that the entry cannot have is left out, and the caller is asked in the end.
+  void SetXattr(const std::string& name, std::string_view value) {
+    if (Platform::SetAttribute(entry_.Descriptor(), name, value) == 0) return;
+    Common::Error error = entry_.ErrorOf(LINE_TAG, kFileWriteError, name.c_str());
+    if (error.Code() != kFileUnsupported || !IsDispensable(name)) Refuse(std::move(error));
   }
 
-  const bool has_dir_path_;
-  const std::string path_;
+  void Refuse(Common::Error error) {
+    if (!refused_) refused_ = std::move(error);
+  }
+
+  PosixEntryBuilder& entry_;
   std::map<std::string, std::string> postponed_;  // until owner and permissions are set
+  Common::Error refused_;                         // the first attribute that was left out
 };
 
 }  // namespace
 
-Common::Error PosixRestoreFile(ro_dir& dir, Common::StringView dir_path, Common::StringView name,
+Common::Error PosixRestoreFile(posix_dir& dir, Common::StringView name,
                                const restore_file_params& params) {
-  const Common::Error error = PosixRestoreChunkProcessor(dir, dir_path, name).DoRestore(params);
+  PosixEntryBuilder entry(dir, name);
+  const Common::Error error = PosixRestoreChunkProcessor(entry).DoRestore(params);
   if (!error || error.Code() == kFileRestoreError) return error;
   return FileError(LINE_TAG, kFileRestoreError).SetCause(error);
 }

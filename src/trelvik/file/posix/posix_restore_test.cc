@@ -1,7 +1,14 @@
-#include "trelvik/file/posix/posix_restore.h"
+#include <fcntl.h>
 
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+
+#include "tests/support/access_list.h"
+#include "trelvik/file/backup/restore_processor.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/testing/chunk_fixture.h"
+#include "trelvik/file/testing/other_user.h"
 
 namespace {
 
@@ -31,6 +38,13 @@ class PosixRestore : public ChunkFixture {
     const Common::Error error = Restore(*dir_, u"entry", std::move(chunks), callback, flags);
     EXPECT_THAT(CodeOf(error), testing::AnyOf(0u, 0x4001Au));
     return CodeOf(error.Cause());
+  }
+
+  // As for a folder about which nothing but its interfaces is known.
+  static uint32_t RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks) {
+    ChunkPlayer source(std::move(chunks));
+    RestoreHelpers::DirEntryBuilder entry(dir, u"entry");
+    return CodeOf(RestoreHelpers::CommonRestoreChunkProcessor(entry).DoRestore({&source}));
   }
 
   // Describes the entry and clears the way for the next one.
@@ -63,14 +77,14 @@ TEST_F(PosixRestore, AFailureLeavesNothingButAFolder) {
   const std::string huge_fork = Number(23, 2) + Number(~0ull, 8) + "com.apple.ResourceFork\0"s;
   const std::tuple<const char*, std::vector<Chunk>, uint32_t> cases[] = {
       {"unrepresentable", {{3, ""}}, 0x4000E},
+      {"unknown type", {Identity(7, 0600)}, 0x4000D},
       {"second type", {kData, Identity(3, 0600)}, 0x4000D},
       {"device without numbers", {Identity(2, 0600)}, 0x4000D},
       {"link without end", {Identity(5, 0777, "\1\0a\0\0"s)}, 0x4000D},
       {"huge identity", {kData, WithSize(Identity(0, 0600), 131095)}, 0x4000D},
       {"longest identity, cut", {kData, WithSize(Identity(0, 0600), 131094)}, 0x40002},
-      {"huge attribute", {kData, {7, huge_attribute}}, 0x40003},
-      {"huge fork", {kData, {7, huge_fork}}, 0x40003},
-      {"unstorable attribute", {kData, {7, Attribute("no.such.space", "x")}}, 0x4000E},
+      {"huge attribute, cut", {kData, {7, huge_attribute}}, 0x40002},
+      {"huge fork, cut", {kData, {7, huge_fork}}, 0x40002},
       {"short sparse block", {{2, Stream(9, "1234567")}}, 0x4000D},
       {"backwards", {{2, Sparse(5, "a") + Stream(1, "b")}}, 0x4000D},
       {"beyond all sizes", {{2, Sparse(INT64_MAX, "a")}}, 0x4000D},
@@ -102,6 +116,7 @@ TEST_F(PosixRestore, APayloadOfKnownLengthCutAnywhereIsTheEndOfFile) {
       EXPECT_FALSE(dir_->GetIterator(u"entry"));
     }
     EXPECT_EQ(Run({kData, {type, payload}}), 0u) << type;
+    Outcome();
   }
 }
 
@@ -128,9 +143,9 @@ TEST_F(PosixRestore, DataThatDoesNotReachTheDiskIsAFailure) {
     Common::StringView Device;
   } dir(temp_.Path());
   dir.Device = u"/dev/full";
-  EXPECT_EQ(CodeOf(Restore(dir, u"entry", {kData}).Cause()), 0x40004u);
+  EXPECT_EQ(RestoreByInterfaces(dir, {kData}), 0x40004u);
   dir.Device = u"/dev/null";  // takes every write, but cannot be flushed
-  EXPECT_EQ(CodeOf(Restore(dir, u"entry", {kData}).Cause()), 0x40003u);
+  EXPECT_EQ(RestoreByInterfaces(dir, {kData}), 0x40003u);
 }
 
 TEST_F(PosixRestore, NeverWritesThroughALink) {
@@ -149,7 +164,7 @@ TEST_F(PosixRestore, AFileIsPrivateUntilItsPermissionsAreKnown) {
     std::function<void()> Look;
   } callback;
   std::string seen;
-  callback.Look = [&] { seen += Shell("stat -c %a entry"); };
+  callback.Look = [&] { seen += Shell("stat -c %a .restore-*"); };
   EXPECT_EQ(Run({kData, Identity(0, 0640)}, &callback), 0u);
   EXPECT_EQ(Run({kData}, &callback), 0u);
   EXPECT_EQ(seen, "600\n600\n");
@@ -182,8 +197,7 @@ TEST_F(PosixRestore, ARefusedTimeDoesNotSkipThePermissions) {
     using posix_dir::posix_dir;
     void IOCTL(ioctl_argument&) override { last_error = FileError(LINE_TAG, kFileWriteError); }
   } dir(temp_.Path());
-  ChunkPlayer source({Times(5000), Identity(3, 0666)});
-  EXPECT_FALSE(PosixRestoreFile(dir, dir.FullPath(), u"entry", {&source}));
+  EXPECT_EQ(RestoreByInterfaces(dir, {Times(5000), Identity(3, 0666)}), 0u);
   EXPECT_EQ(Outcome(), "prw-rw-rw-");
 }
 
@@ -220,6 +234,7 @@ TEST_F(PosixRestore, ReportsEachStepAndCanBeCancelled) {
   ScriptedCallback callback;
   EXPECT_EQ(Run({large}, &callback), 0u);
   EXPECT_THAT(callback.Progress, testing::ElementsAre(16384, 16384, 7232));
+  Outcome();
 
   callback.CancelAfterSteps = 4;
   EXPECT_EQ(Run({large}, &callback), 0x4000Fu);
@@ -241,6 +256,151 @@ TEST_F(PosixRestore, ARefusedListOrCapabilityIsLikeARefusedOwnerAndOpensNothing)
     EXPECT_NE(Run(chunks, &strict), 0u);
     EXPECT_EQ(Outcome(), "");
   }
+}
+
+TEST_F(PosixRestore, AFailureLosesNothingOfTheOldFile) {
+  const std::string describe = "ls -A && stat -c '%a %u %Y %i' entry && cat entry";
+  Shell("printf precious > entry && chmod 640 entry && touch -d @5 entry");
+  const std::string before = Shell(describe);
+  ScriptedCallback strict, cancelled;
+  cancelled.CancelAfterSteps = 1;
+  const std::vector<Chunk> refused = {
+      kData, {7, Attribute("no.such.space", "x")}, {10, "\2\0\0\0"s}};
+  EXPECT_EQ(Run({kData, {ChunkPlayer::kBroken, ""}}), 0x40015u);
+  EXPECT_EQ(Run({kData, Identity(3, 0600)}), 0x4000Du);
+  EXPECT_EQ(Run({kData}, &cancelled), 0x4000Fu);
+  EXPECT_EQ(Run(refused, &strict), 0x4000Eu);
+  strict.Answer = security_answer{3};
+  EXPECT_EQ(Run(refused, &strict), 0x4000Eu);
+  EXPECT_EQ(Shell(describe), before);
+}
+
+TEST_F(PosixRestore, WhoHasTheOldFileOpenSeesNothingOfTheNew) {
+  Shell("printf older > entry && ln entry other");
+  const auto reader = dir_->OpenI(u"entry", lock_mode::byte_ranges);
+  EXPECT_EQ(Run({kData, Identity(0, 0600)}), 0u);
+  EXPECT_EQ(ReadToEnd(*reader), "older");
+  EXPECT_EQ(Shell("cat entry other"), "dataolder");
+
+  const auto holder = dir_->OpenI(u"entry", lock_mode::whole_file);
+  EXPECT_EQ(Run({kData}), 0x40017u);
+  EXPECT_EQ(Shell("ls -A"), "entry\nother\n");
+}
+
+TEST_F(PosixRestore, ErrorsNameTheEntryAndNotWhatItIsCalledMeanwhile) {
+  Shell("mkdir entry");
+  const Common::Error reason = Restore(*dir_, u"entry", {kData}).Find(kFileOpenError);
+  EXPECT_EQ(reason.Head()->GetAString("path"), temp_ / "entry");
+  const Common::Error missing = Restore(*dir_, u"no/entry", {kData}).Find(kFileNotFound);
+  EXPECT_EQ(missing.Head()->GetAString("path"), temp_ / "no/entry");
+  ScriptedCallback callback;
+  Restore(*dir_, u"file", {kData, {7, Attribute("no.such.space", "x")}}, &callback);
+  EXPECT_EQ(callback.Question.Find(kFileUnsupported).Head()->GetAString("path1"), temp_ / "file");
+}
+
+TEST_F(PosixRestore, OnesOwnReadOnlyFileIsReplaced) {
+  BecomeOrdinaryUser();
+  for (const std::string mode : {"400", "000"}) {
+    Shell("printf older > entry && chmod " + mode + " entry");
+    EXPECT_EQ(Run({kData, Identity(0, 0640)}), 0u);
+    EXPECT_EQ(Outcome("%a %s"), "640 4");
+  }
+}
+
+TEST_F(PosixRestore, WhereTheFolderAllowsNoNewFileTheOldOneIsOverwritten) {
+  BecomeOrdinaryUser();
+  Shell("mkdir folder && cd folder && printf older > entry && chmod 640 entry && chmod 555 .");
+  const std::string inode = Shell("stat -c %i folder/entry");
+  EXPECT_FALSE(Restore(*dir_, u"folder/entry", {kData}));
+  EXPECT_EQ(Shell("cat folder/entry; stat -c %a folder/entry"), "data640\n");
+  EXPECT_EQ(Shell("stat -c %i folder/entry"), inode);
+  EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/new", {kData}).Cause()), 0x40014u);
+  Shell("chmod 400 folder/entry");
+  EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/entry", {kData}).Cause()), 0x40014u);
+}
+
+TEST_F(PosixRestore, WithoutAnIdentityAFileKeepsItsOwnerAndMode) {
+  Shell("printf older > entry && chmod 6750 entry && " + TestSupport::SetList("access", "entry"));
+  if (geteuid() == 0) Shell("chown 123:456 entry");
+  const std::string owner = Shell("stat -c %u:%g entry");
+  EXPECT_EQ(Run({kData}), 0u);
+  // The list gave the group nothing.
+  EXPECT_EQ(Shell("stat -c %u:%g entry"), owner);
+  EXPECT_EQ(Outcome("%a %s"), "700 4");
+}
+
+TEST_F(PosixRestore, AnAttributeThatCannotBeKeptIsLeftOut) {
+  const std::string huge = Attribute("user.huge", std::string(65537, 'x'));
+  for (const auto& [attribute, code] :
+       {std::pair{Attribute("no.such.space", "x"), 0x4000Eu}, {huge, 0x40003u}}) {
+    const std::vector<Chunk> chunks = {kData, {7, attribute + Attribute("user.a", "b")}};
+    EXPECT_EQ(Run(chunks), 0u);
+    EXPECT_EQ(Shell("cat entry; getfattr -d entry"), "data# file: entry\nuser.a=\"b\"\n\n");
+    Outcome();
+    ScriptedCallback strict;
+    EXPECT_EQ(Run(chunks, &strict), code);
+    EXPECT_EQ(Outcome(), "");
+  }
+}
+
+// Root restores into a folder of another user, who does what he can to gain by it.
+class PosixRestoreBesideAnotherUser : public PosixRestore {
+ protected:
+  PosixRestoreBesideAnotherUser() {
+    Shell("chmod 755 . && mkdir his root-only && printf secret > root-only/entry");
+    Shell("chmod 600 root-only/entry && chmod 755 root-only && chown 65534 his 2>/dev/null; true");
+  }
+
+  // Restores for a while, and returns how often that succeeded.
+  int RestoreBeside(const std::function<void()>& step, Common::StringView name,
+                    const std::vector<Chunk>& chunks) {
+    const OtherUser other(step);
+    if (!other) return 0;
+    int successes = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
+    while (std::chrono::steady_clock::now() < end) successes += !Restore(*dir_, name, chunks);
+    return successes;
+  }
+};
+
+TEST_F(PosixRestoreBesideAnotherUser, NoFolderThatHeSwapsLeadsToAnother) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  const std::string folder = temp_ / "his/folder", link = temp_ / "his/link";
+  const std::string target = temp_ / "root-only";
+  const auto swap = [&] {
+    mkdir(folder.c_str(), 0700);
+    symlink(target.c_str(), link.c_str());
+    renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+  };
+  const std::vector<Chunk> gift = {kData, Identity(0, 0666, "", OtherUser::kId)};
+  EXPECT_GT(RestoreBeside(swap, u"his/folder/entry", gift), 0);
+  EXPECT_EQ(Shell("cd root-only && ls -A && stat -c '%a %u' entry && cat entry"),
+            "entry\n600 0\nsecret");
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, HeNeitherReadsAPrivateFileNorGetsAProgramOfRoot) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  const std::string his = temp_ / "his", entry = his + "/entry", own = his + "/own";
+  const auto step = [&] {
+    // An entry of his own, which he keeps open, and which may take the place of what is restored.
+    const int kept = open(own.c_str(), O_RDWR | O_CREAT, 0755);
+    rename(own.c_str(), entry.c_str());
+    for (const auto& each : std::filesystem::directory_iterator(his)) {
+      const int fd = open(each.path().c_str(), O_RDONLY | O_NONBLOCK);
+      struct stat status;
+      char content[4];
+      for (const int held : {fd, kept}) {
+        const bool reads =
+            pread(held, content, 4, 0) == 4 && std::string_view(content, 4) == "data";
+        const bool is_roots = held == kept && fstat(held, &status) == 0 && status.st_uid == 0;
+        if (reads || is_roots) mkdir((his + "/gained").c_str(), 0700);
+      }
+      close(fd);
+    }
+    close(kept);
+  };
+  EXPECT_GT(RestoreBeside(step, u"his/entry", {kData, Identity(0, 04700)}), 0);
+  EXPECT_EQ(Shell("ls his | grep gained; true"), "");
 }
 
 }  // namespace

@@ -1,0 +1,254 @@
+#include "trelvik/file/posix/posix_entry_builder.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <random>
+
+#include "libplinth/file_lock.h"
+#include "platform/access_lists.h"
+#include "platform/extended_attributes.h"
+#include "platform/file_control.h"
+#include "trelvik/file/posix/node_kind.h"
+#include "trelvik/file/posix/posix_path.h"
+#include "trelvik/file/posix/posix_time.h"
+
+using RestoreHelpers::kPrivateMode;
+using RestoreHelpers::kSetIdBits;
+
+namespace {
+
+constexpr mode_t kUsualDirMode = 0755;
+constexpr uint32_t kFixingFlags = 0x20000 | 0x40000;  // immutable and append-only
+
+// Nobody can guess it and lie in wait for the new file.
+std::string TemporaryName() {
+  std::random_device source;
+  return ".restore-" + std::to_string(source()) + '-' + std::to_string(source());
+}
+
+// The errno behind a failure.
+int NumberOf(const Common::Error& error) {
+  const Common::Error cause = error.Find(Common::kPosixError);
+  return cause ? static_cast<int>(cause.Head()->GetNumber("code")) : 0;
+}
+
+bool IsForbidden(const Common::Error& error) {
+  return NumberOf(error) == EACCES || NumberOf(error) == EPERM;
+}
+
+Common::Error AsCreateError(Common::Error error) {
+  if (error.Code() != kFileOpenError) return error;
+  return FileError(LINE_TAG, kFileCreateError).SetCause(error);
+}
+
+}  // namespace
+
+PosixEntryBuilder::PosixEntryBuilder(posix_dir& dir, Common::StringView name)
+    : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)), path_(dir.GetPath(name)) {
+  unopened_ = dir.TakeError();
+  if (unopened_) return;
+  folder_ = OpenFolder::OpenHolder(path_, name_);
+  if (!folder_) unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
+}
+
+Common::Error PosixEntryBuilder::ErrorOf(const Common::LineTag& tag, Common::ErrorCode default_code,
+                                         const char* detail) const {
+  return posix_base_file::ConvertErrorCode(tag, default_code, path_.c_str(), detail);
+}
+
+// --- Files ---
+
+Common::Error PosixEntryBuilder::CreateFile() {
+  if (unopened_) return AsCreateError(unopened_);
+  if (auto error = OpenOld()) return AsCreateError(error);
+  if (old_status_ && !MayReplaceOld()) return OverwriteOld();
+  const Common::Error error = CreateNew();
+  return old_status_ && IsForbidden(error) ? OverwriteOld() : AsCreateError(error);
+}
+
+Common::Error PosixEntryBuilder::OpenOld() {
+  struct stat status;
+  if (Platform::StatEntry(folder_.Descriptor(), name_, status) != 0) {
+    return errno == ENOENT ? Common::Success : ErrorOf(LINE_TAG, kFileOpenError);
+  }
+  if (!S_ISREG(status.st_mode)) {
+    errno = S_ISLNK(status.st_mode) ? ELOOP : S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
+    return ErrorOf(LINE_TAG, kFileOpenError);
+  }
+  old_status_ = status;
+  old_ = OpenFile(name_, O_RDWR);
+  unwritable_ = dir_.TakeError();
+  if (NumberOf(unwritable_) != EACCES || status.st_uid != geteuid()) return unwritable_;
+  // Its owner may replace it all the same.
+  old_ = OpenFile(name_, O_RDONLY | LinuxEx::kOpenExclusiveLock);
+  Common::Error unreadable = dir_.TakeError();
+  return NumberOf(unreadable) == EACCES ? Common::Success : unreadable;
+}
+
+std::unique_ptr<posix_file> PosixEntryBuilder::OpenFile(const std::string& name, int flags,
+                                                        uint32_t mode) {
+  auto file = dir_.Open(folder_.PathOf(name), flags | O_NOFOLLOW, lock_mode::whole_file, mode,
+                        /*no_cache=*/false, path_);
+  return std::unique_ptr<posix_file>(dynamic_cast<posix_file*>(file.release()));
+}
+
+// What a rename would refuse only after all the data has been written.
+bool PosixEntryBuilder::MayReplaceOld() const {
+  uint32_t flags = 0;
+  if (Platform::GetFileFlags(folder_.Descriptor(), flags) == 0 && (flags & kFixingFlags) != 0) {
+    return false;
+  }
+  struct stat folder;
+  const uid_t user = geteuid();
+  const bool others_stay = fstat(folder_.Descriptor(), &folder) == 0 && user != 0 &&
+                           (folder.st_mode & S_ISVTX) != 0 && folder.st_uid != user;
+  return !(others_stay && old_status_->st_uid != user) &&
+         !Platform::IsMountPoint(folder_.Descriptor(), name_);
+}
+
+Common::Error PosixEntryBuilder::CreateNew() {
+  const std::string name = TemporaryName();
+  new_ = OpenFile(name, O_RDWR | O_CREAT | O_EXCL, kPrivateMode);
+  if (!new_) return dir_.TakeError();
+  made_name_ = name;
+  target_ = new_.get();
+  // The lists that it inherits from the folder would take part in what its mode means.
+  static_cast<void>(Platform::RemoveAccessLists(target_->Descriptor()));
+  return Common::Success;
+}
+
+Common::Error PosixEntryBuilder::OverwriteOld() {
+  if (unwritable_) return AsCreateError(unwritable_);
+  target_ = old_.get();
+  target_->Truncate(0);
+  if (target_->HasError()) return AsCreateError(target_->TakeError());
+  // A refusal is no failure: the file may be another user's, or its file system without modes.
+  if (!SetPermissions(kPrivateMode)) former_mode_ = old_status_->st_mode & ~kSetIdBits;
+  return Common::Success;
+}
+
+uint32_t PosixEntryBuilder::PlainModeOf(int entry) {
+  struct stat status;
+  if (fstat(entry, &status) != 0) return kPrivateMode;
+  std::string list;
+  const bool has_list = Platform::GetAttribute(entry, Platform::kAccessListName, list) == 0;
+  return status.st_mode & ~kSetIdBits & (has_list ? Platform::ModeBitsWithoutList(list) : ~0u);
+}
+
+Common::Error PosixEntryBuilder::SetUsualPermissions() {
+  if (!target_) return Common::Success;
+  if (target_ == old_.get()) {
+    return former_mode_ ? SetPermissions(*former_mode_) : Common::Success;
+  }
+  if (old_status_) {
+    // Nothing is known about the owner either, or nothing that can be set: the file stays his.
+    uint32_t mode = PlainModeOf(folder_.Hold(name_).Get());
+    if (Platform::SetOwner(Descriptor(), old_status_->st_uid, old_status_->st_gid) != 0 &&
+        Platform::SetOwner(Descriptor(), -1, old_status_->st_gid) != 0) {
+      mode &= ~S_IRWXG;
+    }
+    return SetPermissions(mode);
+  }
+  // Only a file that is made without a mode of its own tells what the folder and the umask allow.
+  const std::string name = TemporaryName();
+  const auto usual =
+      OpenFile(name, O_RDWR | O_CREAT | O_EXCL, file_access_internals::kDefaultFileMode);
+  if (!usual) return dir_.TakeError();
+  folder_.Remove(name);
+  return SetPermissions(PlainModeOf(usual->Descriptor()));
+}
+
+Common::Error PosixEntryBuilder::Complete() {
+  if (target_ && target_ == new_.get()) {
+    const int result = old_status_
+                           ? folder_.Rename(made_name_, name_)
+                           : Platform::RenameToNewName(folder_.Descriptor(), made_name_, name_);
+    if (result != 0) return ErrorOf(LINE_TAG, kFileCreateError);
+  }
+  made_name_.clear();
+  return Common::Success;
+}
+
+// --- All others ---
+
+Common::Error PosixEntryBuilder::CreateDir() {
+  if (unopened_) return unopened_;
+  const int result = mkdirat(folder_.Descriptor(), name_.c_str(), kUsualDirMode);
+  if (result != 0 && errno != EEXIST) return ErrorOf(LINE_TAG, kFileCreateError);
+  made_ = Platform::OpenIfFolder(Platform::HoldFolder(folder_.Descriptor(), name_));
+  if (made_) return Common::Success;
+  errno = EEXIST;
+  return ErrorOf(LINE_TAG, kFileCreateError);
+}
+
+Common::Error PosixEntryBuilder::CreateNode(const posix_identity& identity) {
+  if (unopened_) return unopened_;
+  const mode_t kind = *NodeKind(identity.Type);
+  const dev_t device = IsDevice(identity.Type)
+                           ? Platform::MakeDevice(identity.DeviceMajor, identity.DeviceMinor)
+                           : 0;
+  if (mknodat(folder_.Descriptor(), name_.c_str(), kind | kPrivateMode, device) != 0) {
+    return ErrorOf(LINE_TAG, kFileCreateError);
+  }
+  return Hold(kind, device);
+}
+
+Common::Error PosixEntryBuilder::CreateSymLink(Common::StringView target) {
+  if (unopened_) return unopened_;
+  const std::string text = ConvertFileNameToAscii(target);
+  if (symlinkat(text.c_str(), folder_.Descriptor(), name_.c_str()) != 0) {
+    return ErrorOf(LINE_TAG, kFileCreateError, text.c_str());
+  }
+  return Hold(S_IFLNK);
+}
+
+Common::Error PosixEntryBuilder::Hold(mode_t kind, dev_t device) {
+  made_ = folder_.Hold(name_);
+  struct stat status;
+  if (!made_ || fstat(made_.Get(), &status) != 0) return ErrorOf(LINE_TAG, kFileCreateError);
+  if ((status.st_mode & S_IFMT) != kind || status.st_rdev != device) {
+    errno = EEXIST;  // Somebody has put an entry of his own in its place.
+    return ErrorOf(LINE_TAG, kFileCreateError);
+  }
+  made_name_ = name_;
+  return Common::Success;
+}
+
+// --- What is known about it ---
+
+Common::Error PosixEntryBuilder::SetDOSAttributes(uint32_t) {
+  return FileError(LINE_TAG, kFileUnsupported);
+}
+
+Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
+  if (Platform::SetTimes(Descriptor(), ToHostTimes(times)) == 0) return Common::Success;
+  return ErrorOf(LINE_TAG, kFileWriteError);
+}
+
+Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
+  // A new file stands for the old one, whose owner stays where another is unknown or refused.
+  const bool replaces = old_status_ && target_ == new_.get();
+  if (replaces && user == kUnknownAttribute) user = old_status_->st_uid;
+  if (replaces && group == kUnknownAttribute) group = old_status_->st_gid;
+  if (Platform::SetOwner(Descriptor(), user, group) == 0) return Common::Success;
+  const Common::Error refusal = ErrorOf(LINE_TAG, kFileAccessDenied);
+  if (replaces) static_cast<void>(Platform::SetOwner(Descriptor(), -1, old_status_->st_gid));
+  return refusal;
+}
+
+Common::Error PosixEntryBuilder::SetPermissions(uint32_t mode) {
+  if (Platform::SetMode(Descriptor(), mode & ALLPERMS) == 0) return Common::Success;
+  return ErrorOf(LINE_TAG, kFileAccessDenied);
+}
+
+void PosixEntryBuilder::SetMacFlags(uint32_t flags) {
+  // What is to be removed must stay removable.
+  if (made_name_.empty()) static_cast<void>(Platform::SetFileFlags(Descriptor(), flags));
+}
+
+void PosixEntryBuilder::Remove() {
+  if (!made_name_.empty()) folder_.Remove(made_name_);
+  made_name_.clear();
+}
