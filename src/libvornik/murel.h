@@ -4,12 +4,13 @@
 //
 // An object is written whole, in one call at offset 0 (elsewhere: KIV_ERR_INVALID_PARAMS), and read
 // by ranges. `stat` tells only that it exists. `unlink_file` takes effect at `unlink_commit`.
-// `mkdir` of "/" makes the container, `rmdir` acts only when it is recursive, and the lock of any
-// file is that of its directory. Renaming, truncating and asking for a size are
+// `mkdir` of "/" makes the container, and `rmdir` acts only when it is recursive. Files of one
+// path lock each other out through one handle; between handles the strongest lock of any file of
+// the handle holds for its whole directory. Renaming, truncating and asking for a size are
 // KIV_ERR_NOT_SUPPORTED.
 //
-// A request has no time limit but its context's. Cancelling one cancels all that are under way on
-// the same directory. A failure replaces what the error record held.
+// A request has no time limit but its context's. Cancelling one has all that are under way on the
+// same directory sent again. A failure replaces what the error record held.
 #pragma once
 
 #include <cstdint>

@@ -5,18 +5,27 @@
 
 #include "libkiv_io/log.h"
 #include "libvornik/io/murel_client.h"
+#include "libvornik/io/murel_locks.h"
 #include "libvornik/io/murel_metrics.h"
 
 namespace {
 
-uint32_t session_of(const ar_io_dir* dir) { return *static_cast<uint32_t*>(dir->private_data); }
+struct object_dir {
+  murel_session session;
+  murel_locks locks;
+};
+
+object_dir& object_dir_of(const ar_io_dir* dir) {
+  return *static_cast<object_dir*>(dir->private_data);
+}
 
 // Calls an entry point with the directory's session, the arguments, and what it needs to answer.
 template <class EntryPoint, class... Arguments>
 int request(const ar_io_dir* dir, const murel_subject& subject, ar_error* error,
             EntryPoint entry_point, Arguments... arguments) {
-  return murel_request(session_of(dir), subject, error, [&](murel_callback answer, void* context) {
-    entry_point(session_of(dir), arguments..., answer, context);
+  murel_session& session = object_dir_of(dir).session;
+  return murel_request(session, subject, error, [&](murel_callback answer, void* context) {
+    entry_point(session.id, arguments..., answer, context);
   });
 }
 
@@ -55,12 +64,19 @@ int object_file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
                  file->path.c_str());
 }
 
+murel_locks::ask_library asks_for_lock(const ar_io_dir* dir, ar_error* error) {
+  return [=](ar_lock_kind kind) {
+    return request(dir, {"ObjectStorage_Lock", dir->path}, error, murel().Lock, kind);
+  };
+}
+
 int object_file_lock(ar_io_file* file, ar_lock_kind kind, ar_error* error) {
   const ar_io_dir* dir = dir_of(file);
-  return request(dir, {"ObjectStorage_Lock", dir->path}, error, murel().Lock, kind);
+  return object_dir_of(dir).locks.change(file, kind, asks_for_lock(dir, error));
 }
 
 int object_file_close(ar_io_file* file, ar_error* /*error*/) {
+  object_dir_of(dir_of(file)).locks.forget(file, asks_for_lock(dir_of(file), nullptr));
   ar_io_dir_put(dir_of(file));
   delete file;
   return 0;
@@ -142,7 +158,7 @@ int object_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** ope
                         ar_error* error) {
   uint32_t session = 0;
   char* path = nullptr;
-  murel().DuplicateSession(session_of(dir), name.c_str(), &session, &path);
+  murel().DuplicateSession(object_dir_of(dir).session.id, name.c_str(), &session, &path);
   if (path == nullptr) {
     murel_record_failure(error, "ObjectStorage_DuplicateSession", dir->path + '/' + name, 0,
                          kiv_strerror(KIV_ERR_NET));
@@ -196,8 +212,8 @@ int object_dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive
 }
 
 int object_dir_close(ar_io_dir* dir) {
-  const std::unique_ptr<uint32_t> session(static_cast<uint32_t*>(dir->private_data));
-  murel().CloseSession(*session);
+  const std::unique_ptr<object_dir> opened(&object_dir_of(dir));
+  murel().CloseSession(opened->session.id);
   ar_io_dir_destroy(dir);
   return 0;
 }
@@ -219,7 +235,7 @@ constexpr ar_io_dir_ops murel_dir_ops = {
 
 ar_io_dir* create_object_dir(uint32_t session, const std::string& path) {
   ar_io_dir* dir = ar_io_dir_create(path);
-  dir->private_data = new uint32_t(session);
+  dir->private_data = new object_dir{.session = {session}, .locks = {}};
   dir->features = AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN;
   dir->ops = murel_dir_ops;
   return dir;

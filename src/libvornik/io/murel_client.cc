@@ -102,22 +102,27 @@ bool murel_load() {
 
 const murel_entry_points& murel() { return entry_points; }
 
-int murel_request(uint32_t session, const murel_subject& subject, ar_error* error,
+int murel_request(murel_session& session, const murel_subject& subject, ar_error* error,
                   const std::function<void(murel_callback, void*)>& send) {
-  if (const kiv_sys_result state = kiv_cancelable_prepare_wait(); state.failed())
-    return state.to_err();
-  answer awaited;
-  kiv_job_init(kiv_current_process(), awaited.job,
-               [&awaited] { kiv_co_event_signal(awaited.arrived); });
-  send(take_answer, &awaited);
+  for (;;) {
+    if (const kiv_sys_result state = kiv_cancelable_prepare_wait(); state.failed())
+      return state.to_err();
+    const uint64_t cancellations = session.cancellations;
+    answer awaited;
+    kiv_job_init(kiv_current_process(), awaited.job,
+                 [&awaited] { kiv_co_event_signal(awaited.arrived); });
+    send(take_answer, &awaited);
 
-  const kiv_sys_result waited = kiv_co_event_wait_cancelable(awaited.arrived);
-  if (!kiv_co_event_is_signaled(awaited.arrived)) {
-    murel().Cancel(session);
-    kiv_co_event_wait(awaited.arrived);
-    return awaited.error_text ? waited.to_err() : awaited.result;
+    const kiv_sys_result waited = kiv_co_event_wait_cancelable(awaited.arrived);
+    if (!kiv_co_event_is_signaled(awaited.arrived)) {
+      ++session.cancellations;
+      murel().Cancel(session.id);
+      kiv_co_event_wait(awaited.arrived);
+      return awaited.error_text ? waited.to_err() : awaited.result;
+    }
+    if (!awaited.error_text) return awaited.result;
+    if (session.cancellations == cancellations) return report_failure(awaited, subject, error);
   }
-  return awaited.error_text ? report_failure(awaited, subject, error) : awaited.result;
 }
 
 void murel_record_failure(ar_error* error, const char* operation, std::string path,

@@ -58,10 +58,16 @@ struct murel_subject {
   const char* name = nullptr;  // Of an object below `path`.
 };
 
+struct murel_session {
+  uint32_t id = 0;
+  uint64_t cancellations = 0;
+};
+
 // Has `send` make one request with the callback and context that it is given, and waits for the
 // answer: the library's result, or a negated runtime error number. The library uses the request's
 // buffers until it has answered, so a cancellation is passed on to it and then waits for that too.
-int murel_request(uint32_t session, const murel_subject& subject, ar_error* error,
+// The library then ends all requests of the session; those of others are sent again.
+int murel_request(murel_session& session, const murel_subject& subject, ar_error* error,
                   const std::function<void(murel_callback, void*)>& send);
 
 // Replaces what the record (or null) holds. The status is 0 where there is none.

@@ -171,6 +171,55 @@ CO_TEST(ObjectStorage, ACancelledRequestWaitsForItsAnswer) {
   }
 }
 
+CO_TEST(ObjectStorage, ARequestThatAnothersCancellationEndsIsSentAgain) {
+  Store store;
+  WriteFile(store.folder / "a", "abc");
+  const OwnedDir dir = store.Open();
+  const kiv_context_ref context = kiv_context_alloc(nullptr);
+  store.Plan({{.Stalls = true}, {.Stalls = true}});
+  const auto read = [&](int expected) {
+    return [&, expected] {
+      char text[3];
+      const OwnedFile file = OpenIn(dir, "a", 0);
+      EXPECT_EQ(file->ops.pread(file.get(), text, 3, 0, nullptr), expected);
+    };
+  };
+  const kiv_co_ref cancelled = spawn(read(-KIV_ERR_CANCELED), context.get());
+  const kiv_co_ref neighbour = spawn(read(3));
+  while (store.library.Stalled() < 2) kiv_co_sleep(1);
+  kiv_context_cancel(context.get());
+  kiv_co_join(cancelled);
+  kiv_co_join(neighbour);
+}
+
+CO_TEST(ObjectStorage, EachArchiveOfADirectoryHasALockOfItsOwn) {
+  Store store;
+  const OwnedDir dir = store.Open();
+  OwnedFile writer = OpenIn(dir, "a/.lock", 0);
+  const OwnedFile reader = OpenIn(dir, "a/.lock", 0), neighbour = OpenIn(dir, "b/.lock", 0);
+  const OwnedFile outsider = OpenIn(store.Open(), "a/.lock", 0);
+  const auto lock = [](const OwnedFile& file, ar_lock_kind kind) {
+    return file->ops.lock(file.get(), kind, nullptr);
+  };
+  EXPECT_EQ(lock(writer, AR_LOCK_WRITE), 0);
+  EXPECT_EQ(lock(reader, AR_LOCK_WRITE), -KIV_ERR_LOCKED);
+  EXPECT_EQ(lock(reader, AR_LOCK_READ), 0);
+  EXPECT_EQ(lock(writer, AR_LOCK_EXCLUSIVE), -KIV_ERR_LOCKED);
+  EXPECT_EQ(lock(reader, AR_LOCK_NONE), 0);
+  EXPECT_EQ(lock(neighbour, AR_LOCK_READ), 0);
+  EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), -KIV_ERR_LOCKED);
+
+  // What an outsider refuses changes nothing, and what could not be given up is given up later.
+  EXPECT_EQ(lock(outsider, AR_LOCK_READ), 0);
+  EXPECT_EQ(lock(writer, AR_LOCK_EXCLUSIVE), -KIV_ERR_LOCKED);
+  store.Plan({{.Fails = true}});
+  EXPECT_EQ(lock(writer, AR_LOCK_NONE), -34);
+  EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), -KIV_ERR_LOCKED);
+  writer.reset();
+  EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), 0);
+  EXPECT_EQ(lock(outsider, AR_LOCK_EXCLUSIVE), -KIV_ERR_LOCKED) << "the neighbour still reads";
+}
+
 CO_TEST(ObjectStorage, PublishesTheLibrarysFigures) {
   Store store;
   kiv_stats_registry registry;

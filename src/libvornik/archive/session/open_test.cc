@@ -113,6 +113,13 @@ CO_TEST(ArchiveOpen, ASecondWriterIsRefusedAndHarmsNothing) {
     const TestStorage storage(kind);
     TestArchive ar(storage, kCreate, SplitAt(64 << 10));
     RunInSecondProcess(storage.address());
+    if (kind != Storage::kService) {
+      EXPECT_EQ(TestArchive().Open(storage, kCreate), AR_ERR_LOCKED);
+      // Another archive of the folder comes and goes, which leaves this one locked.
+      TestArchive neighbour;
+      neighbour.name = "other.qmrf";
+      ASSERT_EQ(neighbour.Open(storage, kCreate), 0);
+    }
     ASSERT_EQ(AddRawEntries(ar, 0, 200), 0);
     ASSERT_EQ(archive_commit(ar), 0);
     RunInSecondProcess(storage.address());
