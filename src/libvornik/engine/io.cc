@@ -19,6 +19,8 @@
 
 namespace {
 
+constexpr uint32_t kReadersPatienceMs = 1000;
+constexpr uint32_t kLockPauseMs = 5;
 constexpr const char* kModeNames[] = {"append", "rewrite", "readonly"};
 
 uint64_t whole_pages(uint64_t size) { return size - size % AR_PAGE_SIZE; }
@@ -69,6 +71,21 @@ int drop_volumes_behind(ar_io* io, const ar_vol* kept, ar_error* error) {
     io->volumes.erase(last->start);
   }
   return unlink_volumes(io, kept->index, last_index, error);
+}
+
+// Where a writer uses space again, it is alone for a moment after each commit.
+int lock_patiently(ar_io_file* file, ar_lock_kind kind, ar_error* error) {
+  const uint64_t deadline = get_abs_time_ms() + (kind == AR_LOCK_READ ? kReadersPatienceMs : 0);
+  for (;;) {
+    ar_error details;
+    const int result = file->ops.lock(file, kind, &details);
+    if (result == -KIV_ERR_LOCKED && get_abs_time_ms() < deadline &&
+        kiv_co_io_wait_cancelable(kLockPauseMs) == KIV_TIMED_OUT) {
+      continue;
+    }
+    ar_error_test_and_set(error, &details);
+    return result;
+  }
 }
 
 // For calls that a storage may not have.
@@ -209,9 +226,14 @@ int ar_io_open_lock_file(ar_io* io, bool create, ar_error* error) {
   const uint32_t flags =
       (create ? KIV_O_CREAT : 0) | (io->mode == AR_MODE_READONLY ? 0 : KIV_O_RDWR);
   ar_io_file* file = nullptr;
+  ar_error details;
   const int rc =
-      ar_slot_error(io->dir->ops.open_file(io->dir, io->name + "/.lock", flags, &file, error));
+      ar_slot_error(io->dir->ops.open_file(io->dir, io->name + "/.lock", flags, &file, &details));
   if (rc == 0) io->lock_file = file;
+  // Only the storage has that file. A copy of its objects on a disk has no writer.
+  const bool is_copy = io->mode == AR_MODE_READONLY && (io->features & AR_IO_LOCAL) != 0;
+  if (rc == AR_ERR_FILE_NOT_FOUND && is_copy) return 0;
+  ar_error_test_and_set(error, &details);
   return rc;
 }
 
@@ -221,7 +243,7 @@ void ar_io_close_lock_file(ar_io* io) {
 
 int ar_io_lock_file(const ar_io* io, ar_io_file* file, ar_lock_kind kind, int level,
                     ar_error* error) {
-  const int result = file->ops.lock != nullptr ? file->ops.lock(file, kind, error) : 0;
+  const int result = file->ops.lock != nullptr ? lock_patiently(file, kind, error) : 0;
   if (result >= 0) return 0;
   if (kind == AR_LOCK_NONE) {
     kiv_log(level, "io#%u: failed to unlock \"%s\" (kiv_err=%d)", io->id, file->path.c_str(),
@@ -234,6 +256,7 @@ int ar_io_lock_file(const ar_io* io, ar_io_file* file, ar_lock_kind kind, int le
 }
 
 int ar_io_lock(ar_io* io, ar_lock_kind kind, ar_error* error) {
+  if (ar_io_is_object_storage(io) && io->lock_file == nullptr) return 0;
   // The exclusive lock is tried to learn whether there are readers: failing is an answer.
   const int level = kind == AR_LOCK_EXCLUSIVE ? KIV_LOG_INFO : KIV_LOG_ERROR;
   if (io->lock_file != nullptr) return ar_io_lock_file(io, io->lock_file, kind, level, error);

@@ -197,9 +197,11 @@ TRELVIK_EXPORT void ar_io_forget_pages(ar_io* io);
 // Locks.
 
 TRELVIK_EXPORT ar_lock_kind ar_mode_to_lock(ar_mode mode);
-// Opens "<name>/.lock", which from now on is what `ar_io_lock` locks.
+// Opens "<name>/.lock", which from now on is what `ar_io_lock` locks. A local reader goes on
+// without it if it is missing: a folder that was copied from object storage can be read as it is.
 TRELVIK_EXPORT int ar_io_open_lock_file(ar_io* io, bool create, ar_error* error);
-// Without a lock file it locks volume 0, which is opened unless it is open.
+// Without a lock file it locks volume 0, which is opened unless it is open. A reader who meets a
+// writer's exclusive lock tries again for a second.
 TRELVIK_EXPORT int ar_io_lock(ar_io* io, ar_lock_kind kind, ar_error* error);
 
 // Giving space back. Both are AR_ERR_NOT_SUPPORTED where the storage cannot.

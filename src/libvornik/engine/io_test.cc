@@ -182,6 +182,29 @@ CO_TEST(Engine, TheExclusiveLockTellsWhetherThereIsAReader) {
   EXPECT_EQ(rig.dir.Trace({"open"}).size(), 1u);
 }
 
+CO_TEST(Engine, AReaderOutwaitsAWriterWhoIsAloneForAMoment) {
+  Rig rig;
+  rig.Fill(1);
+  const auto refuse = [&rig](int times) {
+    rig.dir.judge = [=](const FaultyDir::Call& call) mutable {
+      return FaultyDir::Fate{.error =
+                                 call.op == "lock" && times-- > 0 ? KIV_ERR_LOCKED : KIV_ERR_OK};
+    };
+  };
+  for (const auto& [mode, expected] :
+       {std::pair(AR_MODE_READONLY, 0), {AR_MODE_APPEND, AR_ERR_LOCKED}}) {
+    Engine late(rig.dir.get(), mode);
+    refuse(3);
+    ar_error error;
+    EXPECT_EQ(vol_open(&late, vol_first(&late), false, &error), expected);
+    EXPECT_EQ(error.kind != AR_ERROR_KIND_NONE, expected != 0);
+  }
+  Engine reader(rig.dir.get(), AR_MODE_READONLY);
+  refuse(INT_MAX);
+  EXPECT_EQ(vol_open(&reader, vol_first(&reader), false, nullptr), AR_ERR_LOCKED);
+  rig.dir.judge = nullptr;
+}
+
 CO_TEST(Engine, AFileReplacedByAnotherArchiveServesNoOldPageAfterTheCheck) {
   Rig rig, other;
   rig.io.file_index = ar_file_page_index_invalidate(rig.io.file_index, {{'A'}, 1});

@@ -67,7 +67,6 @@ CO_TEST(ArchiveOpen, ASecondProcessReadsWhatWasCommittedAndChangesNoByte) {
 
     // The objects can also be read as a folder.
     const TestStorage folder("0\n" + storage.Path(""));
-    WriteFile(storage.Path(ar.name + "/.lock"), "");
     EmptyPageCache();
     ExpectWhatTheFirstProcessWrote(TestArchive(folder, AR_MODE_READONLY));
   }
