@@ -8,12 +8,12 @@
 namespace Logging {
 namespace {
 
-void DeliverPacket(const NetPacket& packet) {
+void DeliverPacket(const NetPacket& packet, LogEvent::Origin origin) {
   const std::string channel = Common::ReplaceControlCharacters(packet.Channel);
   const std::string timestamp = Common::ReplaceControlCharacters(packet.Timestamp);
   const std::string text = Common::ReplaceControlCharacters(packet.Text, "\t\n");
   LogEvent event({channel.c_str(), packet.Level, packet.Module, packet.Code}, BufferSource{text});
-  event.MarkReceived(timestamp, packet.Thread);
+  event.MarkReceived(origin, timestamp, packet.Thread);
   Logger().SendEvent(event);
 }
 
@@ -44,7 +44,10 @@ size_t Receiver::PacketReceived(UdpAddress sender, std::string_view bytes) {
     return *size;
   }
   size_t size = 1;
-  if (const std::optional<NetPacket> packet = NetPacket::Parse(bytes, size)) DeliverPacket(*packet);
+  if (const std::optional<NetPacket> packet = NetPacket::Parse(bytes, size)) {
+    using enum LogEvent::Origin;
+    DeliverPacket(*packet, UDPSocket::IsOwn(sender) ? kThisProcess : kAnotherProcess);
+  }
   return size;
 }
 

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/sockets.h"
+#include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/gates/packets.h"
 #include "trelvik/logging/host/waitable_objects.h"
 #include "trelvik/logging/testing/fixtures.h"
@@ -169,6 +170,19 @@ TEST_F(UdpTest, AGateToTheOwnReceiverDoesNotLoop) {
   AskForChannels();
   EXPECT_EQ(Logger().GetUsageCount("gate"), 1U);
   EXPECT_EQ(Logger().GetAccessMap().at("gate"), 2U);
+}
+
+TEST_F(UdpTest, AGatePassesOnNoEventOfAnotherProcess) {
+  if (RanInOwnProcess()) return;
+  const Initialize logging({.Listener = true});
+  TuneChannel("logging-trace", GateConfig(peer_.GetPort(), nullptr, nullptr, false));
+  const Platform::UniqueFd another = Platform::OpenSocket(AF_INET, SOCK_DGRAM, 0);
+  const std::string theirs = EventPacket("theirs", "logging-trace");
+  const sockaddr_in to{AF_INET, htons(Receiver().Port), {Receiver().Host}};
+  sendto(another.Get(), theirs.data(), theirs.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+         sizeof to);
+  LogTraceAsync("ours");
+  EXPECT_EQ(ReceiveEvent(), "logging-trace:ours");
 }
 
 TEST_F(UdpTest, TheReceiverOutlastsRubbishAndDeliversPacketsThatArriveTogether) {

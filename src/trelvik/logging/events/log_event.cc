@@ -64,8 +64,8 @@ std::string_view LogEvent::GetHive() const {
   return channel_id_ ? common_.Channel + channel_id_->size() + 1 : "";
 }
 
-void LogEvent::MarkReceived(std::string_view timestamp, Common::ThreadId sender) {
-  received_ = true;
+void LogEvent::MarkReceived(Origin origin, std::string_view timestamp, Common::ThreadId sender) {
+  received_from_ = origin;
   timestamp_ = Timestamp::Parse(timestamp);
   thread_ = sender;
 }

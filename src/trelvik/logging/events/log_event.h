@@ -46,8 +46,10 @@ class LogEvent : Common::NonCopyable {
   bool IsAsync() const { return async_; }
 
   // For an event that came as a packet. A malformed time stamp gives way to the current time.
-  void MarkReceived(std::string_view timestamp, Common::ThreadId sender);
-  bool IsReceived() const { return received_; }
+  enum class Origin { kThisProcess, kAnotherProcess };
+  void MarkReceived(Origin origin, std::string_view timestamp, Common::ThreadId sender);
+  // Where a packet came from; none for an event that was logged here.
+  std::optional<Origin> ReceivedFrom() const { return received_from_; }
 
   // The time of the first request; with the zone under OF_TZD.
   std::string_view GetTimestamp(uint32_t flags);
@@ -73,7 +75,7 @@ class LogEvent : Common::NonCopyable {
   std::optional<Timestamp> timestamp_;
   Common::ThreadId thread_ = Common::GetCurrentThreadId();
   bool async_ = false;
-  bool received_ = false;
+  std::optional<Origin> received_from_;
 
   // Ordinary lines fit in here and need no allocation.
   std::array<std::byte, 4096> inline_area_;

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "trelvik/logging/vocabulary/constants.h"
 
 namespace Logging {
@@ -31,7 +33,7 @@ std::string Body(const SourceData& source, uint32_t flags, int level = kInformat
 
 TEST(LogEvent, WholeLine) {
   LogEvent event({"net", kError, 0x4, 0xAB}, TextSource{u"f\u00FCr"});
-  event.MarkReceived("2024-03-05 14:07:09:042 ", 77);
+  event.MarkReceived(LogEvent::Origin::kAnotherProcess, "2024-03-05 14:07:09:042 ", 77);
   std::string line;
   event.GetOutputBuffer(OF_TIMESTAMP | OF_PNAME | OF_PID | OF_TID | OF_SIGNATURE, {"> "}, line);
   EXPECT_EQ(line, "2024-03-05 14:07:09:042 logging_test(" + std::to_string(getpid()) +
@@ -55,11 +57,25 @@ TEST(LogEvent, TimeStamps) {
   for (const char* malformed :
        {"", "short", "2024-03-05 14:07:09:042\n", "2024-03-05 14:07:09:0421 "}) {
     LogEvent event({nullptr, kInformation}, BufferSource{});
-    event.MarkReceived(malformed, 1);
+    event.MarkReceived(LogEvent::Origin::kAnotherProcess, malformed, 1);
     EXPECT_THAT(std::string(event.GetTimestamp(OF_TZD)),
                 MatchesRegex("2[-0-9]{9}T[:0-9]{12}[-+][0-9]{2}:[0-9]{2} "));
     EXPECT_THAT(std::string(event.GetTimestamp(0)), testing::Not(testing::StartsWith("2024-03")));
   }
+}
+
+TEST(LogEvent, TheZoneFollowsDaylightSaving) {
+  const char* zone = std::getenv("TZ");
+  const std::string before = zone ? zone : "";
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  const auto at = [](int64_t seconds) {
+    return std::string(Timestamp(EventTime(std::chrono::seconds(seconds))).WithZone());
+  };
+  EXPECT_EQ(at(1705320000), "2024-01-15T13:00:00:000+01:00 ");
+  EXPECT_EQ(at(1721044800), "2024-07-15T14:00:00:000+02:00 ");
+  zone ? setenv("TZ", before.c_str(), 1) : unsetenv("TZ");
+  tzset();
 }
 
 TEST(LogEvent, FormatsSourcePositionsAndLimits) {

@@ -24,18 +24,6 @@ EventTime EventTimeNow() {
   return std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now());
 }
 
-std::string_view GetTimeZoneDesignator() {
-  static const auto designator = [] {
-    const long east = ToLocalTime(std::time(nullptr)).tm_gmtoff;
-    const long minutes = std::labs(east) / 60;
-    std::array<char, 32> text{};
-    std::snprintf(text.data(), text.size(), "%c%02li:%02li ", east < 0 ? '-' : '+', minutes / 60,
-                  minutes % 60);
-    return text;
-  }();
-  return designator.data();
-}
-
 Timestamp::Timestamp(EventTime time) {
   // The calendar is the dearest part of a line, and the same for a whole second.
   thread_local std::optional<std::time_t> cached_second;
@@ -43,9 +31,9 @@ Timestamp::Timestamp(EventTime time) {
 
   const auto second = std::chrono::floor<std::chrono::seconds>(time);
   if (cached_second != second.time_since_epoch().count()) {
-    FormatLocalTime("%Y-%m-%d %H:%M:%S:000 ", second.time_since_epoch().count())
-        .copy(cached.plain_.data(), cached.plain_.size());
-    cached.AddZone();
+    const std::tm local = ToLocalTime(second.time_since_epoch().count());
+    FormatTime("%Y-%m-%d %H:%M:%S:000 ", local).copy(cached.plain_.data(), cached.plain_.size());
+    cached.AddZone(local.tm_gmtoff);
     cached_second = second.time_since_epoch().count();
   }
   *this = cached;
@@ -61,15 +49,19 @@ std::optional<Timestamp> Timestamp::Parse(std::string_view text) {
   if (!std::ranges::equal(text, kPlainForm, FitsForm)) return std::nullopt;
   Timestamp stamp;
   std::ranges::copy(text, stamp.plain_.begin());
-  stamp.AddZone();
+  stamp.AddZone(ToLocalTime(std::time(nullptr)).tm_gmtoff);
   return stamp;
 }
 
-void Timestamp::AddZone() {
+void Timestamp::AddZone(long seconds_east) {
   const size_t zone_at = plain_.size() - 1;
   std::ranges::copy(plain_, with_zone_.begin());
   with_zone_[kDateLength] = 'T';
-  GetTimeZoneDesignator().copy(&with_zone_[zone_at], with_zone_.size() - zone_at);
+  const long minutes = std::labs(seconds_east) / 60;
+  char zone[32];
+  const int length = std::snprintf(zone, sizeof zone, "%c%02li:%02li ",
+                                   seconds_east < 0 ? '-' : '+', minutes / 60, minutes % 60);
+  std::string_view(zone, length).copy(&with_zone_[zone_at], with_zone_.size() - zone_at);
 }
 
 }  // namespace Logging

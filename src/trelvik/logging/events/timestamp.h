@@ -12,16 +12,12 @@ using EventTime = std::chrono::sys_time<std::chrono::milliseconds>;
 
 EventTime EventTimeNow();
 
-// The local offset from UTC as "+05:30 ". It is looked up once and stays, whatever daylight saving
-// does later.
-std::string_view GetTimeZoneDesignator();
-
 // One local time in both of its written forms.
 class Timestamp {
  public:
   explicit Timestamp(EventTime time);
 
-  // Accepts exactly the plain form.
+  // Accepts exactly the plain form. The zone is the one of now.
   static std::optional<Timestamp> Parse(std::string_view text);
 
   // "2024-03-05 14:07:09:042 "
@@ -31,7 +27,7 @@ class Timestamp {
 
  private:
   Timestamp() = default;
-  void AddZone();
+  void AddZone(long seconds_east);
 
   std::array<char, 24> plain_{};
   std::array<char, 30> with_zone_{};

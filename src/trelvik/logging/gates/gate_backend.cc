@@ -32,8 +32,11 @@ LoggingResult GateBackend::ApplyConfig(const char*) {
 }
 
 bool GateBackend::SkipEvent(const LogEvent& event) const {
-  // Sent back to this process's own receiver, a received event would circle for ever.
-  if (event.IsReceived() && receiver_ == host_.GetOwnReceiver()) return true;
+  // Sent on, it would circle for ever between two processes with gates to each other, and likewise
+  // between this one's gate and its own receiver.
+  const std::optional<LogEvent::Origin> origin = event.ReceivedFrom();
+  if (origin == LogEvent::Origin::kAnotherProcess) return true;
+  if (origin && receiver_ == host_.GetOwnReceiver()) return true;
   return Config.Filter ? !Config.Enabled : Backend::SkipEvent(event);
 }
 

@@ -25,7 +25,8 @@ class GateHost {
 
 // Sends each event as a UDP packet to a receiver, which delivers it to its channel of the same
 // name. A filtering gate asks for the receiver's channels when it is configured, and sends only
-// what they would write. Its first event waits for that list; without one, all is sent.
+// what they would write. Its first event waits for that list; without one, all is sent. Events that
+// came from another process are not passed on.
 class GateBackend final : public BaseBackend<GateConfig, BF_SERIALIZE> {
  public:
   // The gate's own socket takes a port of this range.

@@ -8,10 +8,13 @@ std::tm ToLocalTime(std::time_t time) {
   return local;
 }
 
-std::string FormatLocalTime(const char* format, std::time_t time) {
-  const std::tm local = ToLocalTime(time);
+std::string FormatTime(const char* format, const std::tm& time) {
   char text[64];
-  return std::string(text, std::strftime(text, sizeof text, format, &local));
+  return std::string(text, std::strftime(text, sizeof text, format, &time));
+}
+
+std::string FormatLocalTime(const char* format, std::time_t time) {
+  return FormatTime(format, ToLocalTime(time));
 }
 
 bool IsToday(std::time_t time) {

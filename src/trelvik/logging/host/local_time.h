@@ -7,7 +7,8 @@ namespace Logging {
 
 std::tm ToLocalTime(std::time_t time);
 
-// The local time in a strftime format that yields fewer than 64 characters.
+// In a strftime format that yields fewer than 64 characters.
+std::string FormatTime(const char* format, const std::tm& time);
 std::string FormatLocalTime(const char* format, std::time_t time);
 
 // Whether the local calendar shows the same date as now.

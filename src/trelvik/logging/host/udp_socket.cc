@@ -74,8 +74,10 @@ std::optional<UDPSocket::Datagram> UDPSocket::GetData() {
   return Datagram{{buffer_.data(), static_cast<size_t>(size)}, address};
 }
 
+bool UDPSocket::IsOwn(UdpAddress sender) { return own_ports[sender.Port]; }
+
 bool UDPSocket::Trusts(UdpAddress sender) const {
-  if (sender == UdpAddress::Loopback(sender.Port) && own_ports[sender.Port]) return true;
+  if (IsOwn(sender)) return true;
   const std::optional<uid_t> user =
       Platform::DatagramSenderUser(ToSocketAddress(sender), ToSocketAddress(GetAddress()));
   return user == geteuid() || user == uid_t{0};

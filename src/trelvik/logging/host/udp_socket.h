@@ -55,7 +55,9 @@ class UDPSocket : Common::NonCopyable {
 
   // The next datagram, if one is waiting and comes from this machine.
   std::optional<Datagram> GetData();
-  // Whether a datagram's sender is a socket of this process, of our user or of root.
+  // Whether a datagram's sender is a socket of this process.
+  static bool IsOwn(UdpAddress sender);
+  // Whether it is one of this process, of our user or of root.
   bool Trusts(UdpAddress sender) const;
 
  private:

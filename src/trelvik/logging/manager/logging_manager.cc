@@ -7,6 +7,7 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/contain.h"
+#include "trelvik/logging/host/local_time.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/scoped_value.h"
 #include "trelvik/logging/host/threads.h"
@@ -48,9 +49,9 @@ uint32_t LoggingManager::InitializeEx(const InitConfig& config, _log_tracer_t* p
   cookie_ = static_cast<uint32_t>(std::rand()) + 1;
   owner_ = getpid();
   panic_logic_.Set(TracerRef::Adopt(panic_tracer));
-  // Both are looked up once: better now than in the middle of a line.
+  // The name and the rules of the time zone are read once: better now than in the middle of a line.
   GetProcessName();
-  GetTimeZoneDesignator();
+  ToLocalTime(0);
 
   const PortRange ports = PortsOf(config);
   {
