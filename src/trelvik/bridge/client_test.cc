@@ -8,9 +8,12 @@
 #include "tests/support/temp_dir.h"
 #include "trelvik/bridge/runtime/runtime.h"
 #include "trelvik/bridge/testing/load_pem.h"
+#include "trelvik/file/utils.h"
 
 namespace OrvelStorage {
 namespace {
+
+using namespace std::string_view_literals;
 
 using Reason = Client::CertificateStorage::RenewReason;
 
@@ -108,6 +111,39 @@ TEST_F(StorageClient, AMissingEntryIsToldFromAListingThatFailed) {
   service_.AddFault(R"({"request": "dirlist", "do": "silence"})");
   EXPECT_EQ(home->OpenDir(u"2"), nullptr);
   EXPECT_EQ(home->last_error.Code(), kFileNetworkTimeout);
+}
+
+TEST_F(StorageClient, AWholeTreeCanBeRemoved) {
+  const auto home = OpenHome();
+  const auto dir = home->OpenDir(u"1");
+  for (const char16_t name : u"abcdef"sv) {
+    EXPECT_TRUE(dir->Create({&name, 1}, lock_mode::byte_ranges, nullptr));
+  }
+  dir->RemoveDir(u".");
+  EXPECT_EQ(dir->last_error.Code(), kFileRemoveError);
+  const auto again = dir->OpenRIODir();
+  ASSERT_TRUE(again);
+  EXPECT_EQ(again->FullPath(), u"/1");
+  EXPECT_TRUE(home->ResolveSymLinks(nullptr, 0).Dir);
+  EXPECT_FALSE(RemoveDirRecursive(*home, /*keep_top=*/true));
+  EXPECT_EQ(service_.Tell("files").size(), 0u);
+}
+
+TEST_F(StorageClient, ANameDoesNotEndAtAZero) {
+  const auto home = OpenHome();
+  const auto dir = home->OpenDir(u"1");
+  const auto name = u"old\0junk"sv;
+  dir->Remove(name);
+  EXPECT_EQ(dir->last_error.Code(), kFileRemoveError);
+  dir->Rename(name, u"new");
+  EXPECT_EQ(dir->last_error.Code(), kFileRenameError);
+  dir->Rename(u"old", u"new\0junk"sv);
+  EXPECT_EQ(dir->last_error.Code(), kFileRenameError);
+  EXPECT_FALSE(dir->OpenI(name, lock_mode::byte_ranges));
+  EXPECT_EQ(dir->last_error.Code(), kFileOpenError);
+  EXPECT_FALSE(dir->Create(name, lock_mode::byte_ranges, nullptr));
+  EXPECT_FALSE(home->OpenDir(u"1\0junk"sv));
+  EXPECT_EQ(service_.Tell("files").getMemberNames(), std::vector<std::string>{"1/old"});
 }
 
 TEST_F(StorageClient, SpaceBeyondTheLimitIsNegativeAndAFailureChangesNothing) {

@@ -120,9 +120,16 @@ ri_file* Dir::DoOpenI(entry_ref entry, lock_mode /*locks*/) {
   return OpenFile(entry, KIV_O_RDONLY, false).release();
 }
 
+bool Dir::Refuses(StringView name, Common::ErrorCode failure) {
+  if (name.find(u'\0') == StringView::npos) return false;
+  last_error = FileError(LINE_TAG, failure);
+  return true;
+}
+
 std::unique_ptr<rio_file> Dir::OpenFile(entry_ref entry, uint32_t flags, bool exclusive) {
   const std::optional<Common::String> name = NameOf(entry);
   if (!name) return Unsupported(LINE_TAG);
+  if (Refuses(*name, kFileOpenError)) return nullptr;
   ar_io_file* handle = nullptr;
   last_error = session_->Call(LINE_TAG, kFileOpenError, [&](ar_error* details) {
     return remote_dir_open_file(handle_.get(), ConvertToUtf8(*name), flags, &handle, details);
@@ -137,11 +144,14 @@ std::unique_ptr<rio_file> Dir::OpenFile(entry_ref entry, uint32_t flags, bool ex
 rio_dir* Dir::DoOpenDir(entry_ref entry) {
   const std::optional<Common::String> name = NameOf(entry);
   if (!name) return Unsupported(LINE_TAG);
+  if (Refuses(*name, kFileOpenError)) return nullptr;
+  const bool is_itself = name == u".";
   // The service lists a missing directory as empty; only its parent's listing tells.
-  if (!GetIterator(*name)) return nullptr;
+  if (!is_itself && !GetIterator(*name)) return nullptr;
+  const std::string path = is_itself ? handle_->path : ConvertToUtf8(*name);
   ar_io_dir* handle = nullptr;
   last_error = session_->Call(LINE_TAG, kFileOpenError, [&](ar_error* details) {
-    return remote_dir_open_dir(handle_.get(), ConvertToUtf8(*name), &handle, details);
+    return remote_dir_open_dir(handle_.get(), path, &handle, details);
   });
   return HasError() ? nullptr : new Dir(session_, handle);
 }
@@ -149,6 +159,7 @@ rio_dir* Dir::DoOpenDir(entry_ref entry) {
 rio_dir* Dir::DoOpenDirOfFile(StringView& /*name*/) { return Unsupported(LINE_TAG); }
 
 void Dir::Remove(StringView name) {
+  if (Refuses(name, kFileRemoveError)) return;
   const auto remove = [&](ar_error* details) {
     return remote_dir_unlink_file(handle_.get(), ConvertToUtf8(name), details);
   };
@@ -159,6 +170,7 @@ void Dir::Remove(StringView name) {
 }
 
 void Dir::Rename(StringView old_name, StringView new_name) {
+  if (Refuses(old_name, kFileRenameError) || Refuses(new_name, kFileRenameError)) return;
   last_error = session_->Call(LINE_TAG, kFileRenameError, [&](ar_error* details) {
     return remote_dir_rename_file(handle_.get(), ConvertToUtf8(old_name), ConvertToUtf8(new_name),
                                   details);
@@ -169,7 +181,13 @@ void Dir::CreateDir(StringView /*name*/, const file_access_internals* /*access*/
   Unsupported(LINE_TAG);
 }
 
-void Dir::RemoveDir(StringView /*name*/) { Unsupported(LINE_TAG); }
+void Dir::RemoveDir(StringView name) {
+  const auto dir = OpenDir(name);
+  if (!dir) return;
+  const Common::Error end = dir->GetIterator()->TakeError();
+  if (end.Code() == kFileEof) return;
+  last_error = end ? end : FileError(LINE_TAG, kFileRemoveError);
+}
 
 std::nullptr_t Dir::Unsupported(Common::LineTag tag) {
   last_error = FileError(tag, kFileUnsupported);

@@ -15,7 +15,8 @@ namespace File {
 
 // A directory of the storage service: the account's root, or one of the directories in it, which
 // hold the files (append_file.h). Entries are known by their names alone; what needs an identifier
-// is unsupported, as is making or removing a directory, which comes with its first file.
+// is unsupported. A directory comes with its first file and goes with its last: making one is
+// unsupported, and removing it succeeds once it is empty.
 class Dir final : public rio_dir {
  public:
   // Takes one reference of the handle over.
@@ -53,6 +54,9 @@ class Dir final : public rio_dir {
   rio_dir* DoOpenDirOfFile(Common::StringView& name) override;
 
   std::unique_ptr<rio_file> OpenFile(entry_ref entry, uint32_t flags, bool exclusive);
+  // Whether `name` has a zero in it, which makes `failure` the last error: the service would act on
+  // the entry whose name ends there.
+  bool Refuses(Common::StringView name, Common::ErrorCode failure);
   std::nullptr_t Unsupported(Common::LineTag tag);
 
   std::shared_ptr<Session> session_;

@@ -27,11 +27,6 @@ void DirIterator::Next() {
   if (found == 0) last_error = FileError(LINE_TAG, kFileEof);
 }
 
-std::unique_ptr<file_identifier> DirIterator::GetIdentifier() {
-  RefuseAsUnsupported(LINE_TAG);
-  return nullptr;
-}
-
 Common::String DirIterator::FileName() {
   return on_entry_ ? Common::ConvertFromUtf8(entry_->name) : Common::String();
 }

@@ -21,8 +21,8 @@ class DirIterator final : public dir_iterator {
 
   void Next() override;
 
-  // Unsupported: entries are known by their names alone.
-  std::unique_ptr<file_identifier> GetIdentifier() override;
+  // None: entries are known by their names alone.
+  std::unique_ptr<file_identifier> GetIdentifier() override { return nullptr; }
   Common::String FileName() override;
   int64_t Size() override;
   file_type FileType() override;

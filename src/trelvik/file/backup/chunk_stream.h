@@ -105,9 +105,9 @@ struct backup_request : ioctl_request<RequestCode("BKUP")> {
   const file_identifier* Entry = nullptr;  // null for the directory itself
 };
 
-// To a directory: makes one entry from the source's chunks. A file that exists is replaced, a folder
-// that exists is used; a link is never followed. A failure is a restore error, removes what was made
-// unless that is a folder, and leaves the old file as it was.
+// To a directory: makes one entry from the source's chunks. A file that exists is replaced, a
+// folder that exists is used; a link is never followed. A failure is a restore error, removes what
+// was made unless that is a folder, and leaves the old file as it was.
 struct restore_request : ioctl_request<RequestCode("RSTR")> {
   restore_file_params Params;
   Common::StringView Name;

@@ -47,7 +47,7 @@ class NotificationEntry::Watcher {
 
   void Insert(NotificationEntry& entry) {
     const std::lock_guard lock(mutex_);
-    if (std::ranges::find(ring_, &entry) != ring_.end()) return;
+    if (&entry == asked_ || std::ranges::find(ring_, &entry) != ring_.end()) return;
     ring_.push_back(&entry);
     if (ring_.size() == 1) wake_.notify_one();
   }
@@ -55,6 +55,7 @@ class NotificationEntry::Watcher {
   void Remove(NotificationEntry& entry) {
     const std::lock_guard lock(mutex_);
     std::erase(ring_, &entry);
+    if (&entry == asked_) asked_ = nullptr;
   }
 
   // Returns the listener that the entry had.
@@ -79,9 +80,11 @@ class NotificationEntry::Watcher {
   }
 
   void LookAtNext(std::unique_lock<std::mutex>& lock) {
-    NotificationEntry* entry = ring_.front();
+    NotificationEntry* const entry = ring_.front();
     ring_.pop_front();
-    if (!entry->HasChanged()) return ring_.push_back(entry);
+    Time time;
+    if (!Ask(*entry, time, lock)) return;
+    if (!entry->HasChanged(time)) return ring_.push_back(entry);
 
     std::shared_ptr<NotificationEntry> shared = entry->weak_from_this().lock();
     if (!shared) return;  // Its destructor is waiting for the mutex.
@@ -89,6 +92,19 @@ class NotificationEntry::Watcher {
     lock.unlock();
     Report(std::move(shared), std::move(listener));
     lock.lock();
+  }
+
+  // Reads the time of the entry's folder, which may take for ever on a dead mount: nobody else
+  // waits for it. False when the watch has ended meanwhile, and with it perhaps the entry.
+  bool Ask(NotificationEntry& entry, Time& time, std::unique_lock<std::mutex>& lock) {
+    const std::string path = entry.path_;
+    asked_ = &entry;
+    is_asking_ = true;
+    lock.unlock();
+    time = ModificationTimeOf(path);
+    lock.lock();
+    is_asking_ = false;
+    return std::exchange(asked_, nullptr) && !stop_;
   }
 
   // Takes the references, so that they end in here.
@@ -100,15 +116,16 @@ class NotificationEntry::Watcher {
 
   void Stop() {
     std::unique_lock lock(mutex_);
-    const bool still_watching = !ring_.empty();
+    const bool still_watching = asked_ || !ring_.empty();
+    const bool is_asking = is_asking_;
     stop_ = true;
     std::thread thread = std::move(thread_);
     wake_.notify_one();
     lock.unlock();
 
     if (still_watching) SAFE_ASSERT_FAILED("NotificationCount == 0");
-    if (thread.get_id() == std::this_thread::get_id()) {
-      thread.detach();  // A listener is ending the process.
+    if (is_asking || thread.get_id() == std::this_thread::get_id()) {
+      thread.detach();  // The answer may never come, or a listener is ending the process.
     } else {
       thread.join();
     }
@@ -117,6 +134,8 @@ class NotificationEntry::Watcher {
   std::mutex mutex_;
   std::condition_variable wake_;
   std::deque<NotificationEntry*> ring_;  // the next one to look at first
+  NotificationEntry* asked_ = nullptr;   // the one that Ask is about, unless its watch has ended
+  bool is_asking_ = false;
   std::thread thread_;
   bool stop_ = false;
 };
@@ -137,12 +156,14 @@ void NotificationEntry::SetListener(i_dir::notification& listener) {
 
 void NotificationEntry::Resume() { Watcher::Instance().Insert(*this); }
 
-bool NotificationEntry::HasChanged() {
-  Time time;
-  if (struct stat status; stat(path_.c_str(), &status) == 0) {
-    const timespec modified = Platform::ModificationTime(status);
-    time.emplace(modified.tv_sec, modified.tv_nsec);
-  }
+NotificationEntry::Time NotificationEntry::ModificationTimeOf(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return std::nullopt;
+  const timespec modified = Platform::ModificationTime(status);
+  return Time({modified.tv_sec, modified.tv_nsec});
+}
+
+bool NotificationEntry::HasChanged(const Time& time) {
   const bool differs = std::exchange(last_time_, time) != time;
   return std::exchange(looked_, true) && differs;
 }

@@ -34,9 +34,10 @@ class NotificationEntry : public std::enable_shared_from_this<NotificationEntry>
 
   // Seconds and nanoseconds; none while the directory cannot be reached.
   using Time = std::optional<std::pair<int64_t, int64_t>>;
+  static Time ModificationTimeOf(const std::string& path);
 
   // Whether the time differs from the one seen last. Only the thread calls it.
-  bool HasChanged();
+  bool HasChanged(const Time& time);
 
   const std::string path_;
   std::shared_ptr<i_dir::notification> listener_;  // guarded by the watcher's mutex

@@ -1,9 +1,27 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <chrono>
+#include <cstring>
 #include <functional>
 #include <thread>
 
 #include "trelvik/file/testing/local_files.h"
+
+// The folder that lies on a dead mount: while it is set, questions about it are not answered.
+static std::atomic<const char*> dead_folder = nullptr;
+static std::atomic<bool> somebody_asks = false;
+
+// Takes the place of the C library's.
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+  for (const char* dead; (dead = dead_folder) && strcmp(dead, path) == 0;) {
+    somebody_asks = true;
+    usleep(1000);
+  }
+  return fstatat(AT_FDCWD, path, status, 0);
+}
 
 namespace {
 
@@ -111,6 +129,39 @@ TEST_F(Notification, TheProcessEndsThoughADirectoryIsStillWatched) {
     std::exit(0);
   };
   EXPECT_EXIT(exit_while_watching(), testing::ExitedWithCode(0), "NotificationCount == 0");
+}
+
+TEST_F(Notification, AFolderThatDoesNotAnswerHoldsUpNeitherTheEndOfAWatchNorTheExit) {
+  Report other_report, report;
+  Shell("mkdir dead");
+  const std::string path = temp_ / "dead";
+  auto other = dir_->OpenDir(u".");
+  auto dead = dir_->OpenDir(u"dead");
+  Watch(*other, other_report);
+  Watch(*dead, report);
+  ChangeUntil([&] { return other_report.Calls > 0; });  // by now the thread knows both
+  dead_folder = path.c_str();
+  while (!somebody_asks) std::this_thread::sleep_for(1ms);
+
+  other.reset();
+  dead.reset();
+  EXPECT_TRUE(other_report.Destroyed && report.Destroyed);
+  Shell("touch dead/file");
+  dead_folder = nullptr;
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(report.Calls, 0);
+
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_while_asking = [&] {
+    alarm(20);
+    static Report unheard;
+    Watch(*dir_, unheard);
+    somebody_asks = false;
+    dead_folder = strdup(temp_.Path().c_str());  // the thread outlives all that is destroyed
+    while (!somebody_asks) std::this_thread::sleep_for(1ms);
+    std::exit(0);
+  };
+  EXPECT_EXIT(exit_while_asking(), testing::ExitedWithCode(0), "NotificationCount == 0");
 }
 
 }  // namespace

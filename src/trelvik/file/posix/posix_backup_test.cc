@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/testing/chunk_fixture.h"
@@ -275,7 +276,7 @@ TEST_F(PosixBackup, AnotherUserCannotPutAPrivateFileOrAPipeInTheEntrysPlace) {
   const std::string entry = temp_ / "his/entry", link = temp_ / "his/link";
   const std::string pipe = temp_ / "his/pipe", target = temp_ / "private";
   const OtherUser other([&] {
-    close(open(entry.c_str(), O_CREAT | O_WRONLY | O_NONBLOCK, 0644));
+    Platform::UniqueFd(open(entry.c_str(), O_CREAT | O_WRONLY | O_NONBLOCK, 0644));
     symlink(target.c_str(), link.c_str());
     mkfifo(pipe.c_str(), 0644);
     renameat2(AT_FDCWD, entry.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
 #include "trelvik/file/backup/restore_processor.h"
 #include "trelvik/file/posix/posix_dir.h"
@@ -383,21 +384,19 @@ TEST_F(PosixRestoreBesideAnotherUser, HeNeitherReadsAPrivateFileNorGetsAProgramO
   const std::string his = temp_ / "his", entry = his + "/entry", own = his + "/own";
   const auto step = [&] {
     // An entry of his own, which he keeps open, and which may take the place of what is restored.
-    const int kept = open(own.c_str(), O_RDWR | O_CREAT, 0755);
+    const Platform::UniqueFd kept(open(own.c_str(), O_RDWR | O_CREAT, 0755));
     rename(own.c_str(), entry.c_str());
     for (const auto& each : std::filesystem::directory_iterator(his)) {
-      const int fd = open(each.path().c_str(), O_RDONLY | O_NONBLOCK);
+      const Platform::UniqueFd opened(open(each.path().c_str(), O_RDONLY | O_NONBLOCK));
       struct stat status;
       char content[4];
-      for (const int held : {fd, kept}) {
+      for (const int held : {opened.Get(), kept.Get()}) {
         const bool reads =
             pread(held, content, 4, 0) == 4 && std::string_view(content, 4) == "data";
-        const bool is_roots = held == kept && fstat(held, &status) == 0 && status.st_uid == 0;
+        const bool is_roots = held == kept.Get() && fstat(held, &status) == 0 && status.st_uid == 0;
         if (reads || is_roots) mkdir((his + "/gained").c_str(), 0700);
       }
-      close(fd);
     }
-    close(kept);
   };
   EXPECT_GT(RestoreBeside(step, u"his/entry", {kData, Identity(0, 04700)}), 0);
   EXPECT_EQ(Shell("ls his | grep gained; true"), "");

@@ -1,5 +1,6 @@
 #include "trelvik/file/testing/other_user.h"
 
+#include <gtest/gtest.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -18,5 +19,7 @@ OtherUser::OtherUser(const std::function<void()>& step) {
 OtherUser::~OtherUser() {
   if (process_ <= 0) return;
   kill(process_, SIGKILL);
-  waitpid(process_, nullptr, 0);
+  int status = 0;
+  waitpid(process_, &status, 0);
+  EXPECT_EQ(WTERMSIG(status), SIGKILL) << "He has not done his step to the end.";
 }
