@@ -60,7 +60,7 @@ CO_TEST(ArchiveCommit, AFailureAtAnyStepSticksAndLeavesOneWholeCommit) {
   }
 }
 
-CO_TEST(ArchiveCommit, TheCommitPageIsWrittenAloneBetweenTwoSyncs) {
+CO_TEST(ArchiveCommit, TheCommitPageAndItsCopyAreWrittenAloneBetweenTwoSyncs) {
   for (const ar_mode mode : {AR_MODE_APPEND, AR_MODE_REWRITE}) {
     const TestStorage storage;
     FaultyDir watched(storage);
@@ -74,7 +74,7 @@ CO_TEST(ArchiveCommit, TheCommitPageIsWrittenAloneBetweenTwoSyncs) {
     ASSERT_THAT(watched.Trace({"write", "sync"}),
                 testing::ElementsAre("write test.qmrf", "sync test.qmrf", "write test.qmrf",
                                      "sync test.qmrf"));
-    EXPECT_EQ(watched.calls[2].offset, archive_get_size(ar) - 4096);
+    EXPECT_EQ(watched.calls[2].offset, archive_get_size(ar) - 8192);
   }
 }
 
@@ -93,7 +93,8 @@ CO_TEST(ArchiveCommit, WhatARunningMergeHasWrittenIsNotLostInACrash) {
 
     ar.Reopen(AR_MODE_APPEND);
     EXPECT_TRUE(SpaceAddsUp(ar));
-    EXPECT_EQ(ar->space->unused_bytes(), 3 * AR_PAGE_SIZE);
+    const uint64_t copy = kind == Storage::kFolder ? AR_PAGE_SIZE : 0;  // Of the commit page.
+    EXPECT_EQ(ar->space->unused_bytes(), 3 * AR_PAGE_SIZE + copy);
     EXPECT_EQ(ar_reuse(ar, start, 3, false), 0);  // The map has them too.
     ar.Abandon();
   }

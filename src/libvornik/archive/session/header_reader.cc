@@ -24,7 +24,7 @@ int corrupted(const archive* ar, const char* what) {
   return AR_ERR_CORRUPTED;
 }
 
-// Whatever lies behind `fsize` will be cut off, so the commit page must lie before it.
+// Whatever lies behind `fsize` but the copy of the commit page will be cut off.
 int check_size(const archive* ar, uint64_t fsize) {
   const ar_io* io = ar->io.get();
   const bool objects = ar_io_is_object_storage(io);
@@ -35,8 +35,9 @@ int check_size(const archive* ar, uint64_t fsize) {
             io->id, io->allocated_size, fsize);
     return AR_ERR_CORRUPTED;
   }
-  if (ar->position->committed.offs < (objects ? io->split_size : fsize)) return 0;
-  return corrupted(ar, "commit info lies beyond the end that its header gives");
+  const uint64_t commit_offs = ar->position->committed.offs;
+  if (objects ? commit_offs < io->split_size : commit_offs + AR_PAGE_SIZE == fsize) return 0;
+  return corrupted(ar, "commit info does not lie at the end that its header gives");
 }
 
 int hdr_parse_fixed_part(archive* ar, const ar_hdr_fixed& fixed) {
@@ -117,5 +118,5 @@ int archive_hdr_read(archive* ar, const ar_found_header& header) {
   archive_encr_init_lsm(ar);
   if (const int result = hdr_parse_var_part(ar, fixed, header.stream)) return result;
   if (const int result = archive_open_compat(ar)) return result;
-  return ar_recover(ar, fixed.space.fsize, header.volumes);
+  return ar_recover(ar, fixed.space.fsize, header);
 }

@@ -90,7 +90,7 @@ CO_TEST(HeaderReader, AMadeUpHeaderIsRefusedAndNeverAStepBack) {
                      DAMAGE(c.ci.commit_offs = kHuge),
                      DAMAGE((c.ci.hdr_offs = 0, c.ci.commit_offs = c.ci.first_offs)),
                      DAMAGE(c.ci.commit_seq = UINT64_MAX),
-                     DAMAGE(c.ci.volumes.push_back({1, 4096})),
+                     DAMAGE(c.ci.volumes.push_back({1, 4096}), AR_ERR_FILE_NOT_FOUND),
                      DAMAGE(c.ci.volumes.push_back({0, 4096})),
                  });
   ExpectRefusals(Storage::kObjects, "test.qmrf/0000000000000",

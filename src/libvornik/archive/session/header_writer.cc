@@ -114,7 +114,7 @@ int hdr_preallocate(archive* ar, uint64_t length, ar_ci& ci) {
   if (const int result = ar_space_allocate(ar, length / AR_PAGE_SIZE, AR_SPACE_META, &page))
     return result;
   ci.hdr_offs = page * AR_PAGE_SIZE;
-  return ar_ci_preallocate(ar, &ci.commit_offs);
+  return ar_ci_preallocate_commit(ar, &ci.commit_offs);
 }
 
 ar_hdr_fixed hdr_fix_part_fill(archive* ar, const ar_ci& ci) {
@@ -181,14 +181,14 @@ int settle_areas(archive* ar) {
   return 0;
 }
 
-int write_durably(archive* ar, ar_ci& ci) {
+int write_durably(archive* ar, ar_ci& ci, uint64_t* end) {
   ar_io* io = ar->io.get();
   bytes stream;
   if (const int result = settle_areas(ar)) return result;
   if (const int result = archive_hdr_create(ar, stream, ci)) return result;
   if (const int result = hdr_data_write(io, stream, ci.hdr_offs)) return result;
   if (const int result = ar_io_write_barrier(io)) return result;
-  if (const int result = ar_ci_write(ar, ci, ci.commit_offs)) return result;
+  if (const int result = ar_ci_write_commit(ar, ci, end)) return result;
   return ar_io_write_sync(io);
 }
 
@@ -203,7 +203,8 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   ar_position& position = *ar->position;
   position.mtime = ar_get_real_time_ms(ar);
   ar_ci ci;
-  if (const int result = write_durably(ar, ci)) return result;
+  uint64_t end = 0;
+  if (const int result = write_durably(ar, ci, &end)) return result;
 
   position.committed = std::move(ci);
   position.found_session = position.session;
@@ -212,6 +213,7 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   ar_file_page_index_checkpoint(io->file_index,
                                 {position.uuid, position.commit_seq, position.session});
   ar_advance_commit_seq(ar);
+  if (const int result = ar_space_cover_tail(ar, end)) return result;
   const bool reuses = (flags & AR_COMMIT_ADVANCE_REUSE) != 0 || io->mode == AR_MODE_REWRITE;
   return reuses ? ar_advance_reuse_seq(ar) : 0;
 }

@@ -102,15 +102,15 @@ int ar_reopen_init(archive* ar) {
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
-bool has_tail(const archive* ar) {
-  return ar->io->allocated_size > ar->position->committed.offs + AR_PAGE_SIZE;
+bool has_tail(const archive* ar, const ar_found_header& header) {
+  return ar->io->allocated_size > header.commit_end;
 }
 
 // Where the tail could not be cut off, a checkpoint hides the commits in it before any of their
 // space is used again.
-int give_up_later_commits(archive* ar) {
+int give_up_later_commits(archive* ar, const ar_found_header& header) {
   ar->transactions->mark_dirty();
-  if (!has_tail(ar) || ar_io_is_object_storage(ar->io.get())) return 0;
+  if (!has_tail(ar, header) || ar_io_is_object_storage(ar->io.get())) return 0;
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
@@ -120,7 +120,7 @@ bool overwrites_later_commits(archive* ar, const ar_found_header& header) {
   ar_io* io = ar->io.get();
   if (ar_is_readonly(ar) || ar_io_is_object_storage(io)) return false;
   return header.volumes.front() > vol_last(io)->index ||
-         (io->mode == AR_MODE_REWRITE && has_tail(ar));
+         (io->mode == AR_MODE_REWRITE && has_tail(ar, header));
 }
 
 int read_header_without_readers(archive* ar, const ar_found_header& header) {
@@ -137,7 +137,7 @@ int load_archive(archive* ar, const ar_found_header& header, bool is_chosen_comm
   if (loaded != 0) return loaded;
   if (ar_is_readonly(ar)) return 0;
   if (is_chosen_commit) {
-    if (const int result = give_up_later_commits(ar)) return result;
+    if (const int result = give_up_later_commits(ar, header)) return result;
   }
   ar_space_cache_populate(ar);
   return ar_reopen_init(ar);

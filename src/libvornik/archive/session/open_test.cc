@@ -195,7 +195,7 @@ CO_TEST(ArchiveOpen, AnOlderCommitCanBeReadAndReturnedTo) {
 
   EXPECT_EQ(ar.Open(storage, AR_MODE_READONLY, AR_ANY_VOLUME, end_of_old), AR_ERR_INVALID_PARAMS);
   EXPECT_EQ(ar.Open(storage, AR_MODE_READONLY, 7), AR_ERR_FILE_NOT_FOUND);
-  EXPECT_EQ(ar.Open(storage, AR_MODE_READONLY, 0, end_of_old - 1), AR_ERR_CORRUPTED);
+  EXPECT_EQ(ar.Open(storage, AR_MODE_READONLY, 0, end_of_old - 4097), AR_ERR_CORRUPTED);
 
   ar_io_file* file = nullptr;
   ASSERT_EQ(ar_io_open_local_file(storage.Path(ar.name), 0, nullptr, &file, nullptr), 0);

@@ -75,34 +75,35 @@ int align_file_to_pg(ar_io* io) {
   return 0;
 }
 
-// Afterwards the archive ends at `fsize` or, if the tail has to stay, at a page border behind it.
-int garbage_tail_discard(ar_io* io, uint64_t fsize) {
+// Afterwards the archive ends at `end` or, if the tail has to stay, at a page border behind it.
+int garbage_tail_discard(ar_io* io, uint64_t end) {
   const uint64_t size = io->allocated_size;
-  if (size <= fsize || ar_io_is_object_storage(io)) {
-    set_size(io, fsize);
-    return 0;
-  }
-  log_tail(io, "has ", fsize, size, "");
-  if (io->mode == AR_MODE_READONLY) {
-    set_size(io, fsize);
-    return 0;
-  }
-  const int result = truncate_tail(io, fsize);
+  if (size <= end) return 0;
+  log_tail(io, "has ", end, size, "");
+  const int result = truncate_tail(io, end);
   if (result != 0) return result == AR_ERR_NOT_SUPPORTED ? align_file_to_pg(io) : result;
-  log_tail(io, "", fsize, size, " has been truncated");
+  log_tail(io, "", end, size, " has been truncated");
   // If the tail held later commits, a power cut must not bring them back half overwritten.
   return ar_io_write_sync(io);
 }
 
 }  // namespace
 
-int ar_recover(archive* ar, uint64_t fsize, std::span<const uint32_t> volumes) {
+int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
   ar_io* io = ar->io.get();
-  if (ar_is_readonly(ar)) return garbage_tail_discard(io, fsize);
+  if (ar_io_is_object_storage(io)) set_size(io, fsize);
+  const uint64_t commit_end = std::max(fsize, header.commit_end);
+  if (ar_is_readonly(ar)) {
+    if (io->allocated_size > commit_end) {
+      log_tail(io, "has ", commit_end, io->allocated_size, "");
+    }
+    set_size(io, fsize);
+    return ar_space_cover_tail(ar, commit_end);
+  }
 
   if (const int result = sync_last_commit(io)) return result;
-  if (const int result = remove_left_over_volumes(io, volumes)) return result;
-  if (const int result = garbage_tail_discard(io, fsize)) return result;
+  if (const int result = remove_left_over_volumes(io, header.volumes)) return result;
+  if (const int result = garbage_tail_discard(io, commit_end)) return result;
 
   ar_advance_commit_seq(ar);
   ++ar->position->ci_seq;
@@ -110,9 +111,7 @@ int ar_recover(archive* ar, uint64_t fsize, std::span<const uint32_t> volumes) {
     if (const int result = ar_advance_reuse_seq(ar)) return result;
   }
 
-  const uint64_t end = io->allocated_size;
-  if (end == fsize) return 0;
-  const int result = ar_space_free(ar, fsize / AR_PAGE_SIZE, (end - fsize) / AR_PAGE_SIZE);
-  if (result == 0) log_tail(io, "", fsize, end, " has been marked as unused");
-  return result;
+  const uint64_t end = std::exchange(io->allocated_size, fsize);
+  if (end > commit_end) log_tail(io, "", commit_end, end, " has been marked as unused");
+  return ar_space_cover_tail(ar, end);
 }

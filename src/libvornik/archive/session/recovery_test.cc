@@ -81,7 +81,7 @@ CO_TEST(ArchiveRecovery, ATailThatCannotBeCutIsPaddedAndBecomesUnused) {
     EXPECT_EQ(archive_get_size(ar), size + 8192);
     EXPECT_EQ(AddRawEntries(ar, 0, 1), 0);
     ar.Reopen(AR_MODE_APPEND);
-    EXPECT_EQ(UnusedBytes(ar), 8192u);
+    EXPECT_EQ(UnusedBytes(ar), 8192u + 2 * 4096);  // And the copies of both commit pages.
     EXPECT_EQ(CountRawEntries(ar), 1);
   }
 }

@@ -22,10 +22,11 @@ std::span<const uint8_t> payload_of(const uint8_t* page) {
   return {page + AR_PAGE_HEADER_SIZE, AR_PAGE_PAYLOAD_SIZE};
 }
 
-// Only marked pages are checked: trying to repair each of a torn tail would take minutes.
+// Only marked pages are checked: trying to repair each of a torn tail would take minutes. As the
+// type is known, a flipped bit in the page's own header is put right too.
 std::optional<ar_ci> ci_at(const ar_io* io, uint8_t* page, uint32_t volume, uint64_t file_offset) {
   if (!ar_ci_is_marked(payload_of(page))) return std::nullopt;
-  if (ar_page_verify(page, AR_PAGE_SIZE, file_offset, true) >= 0) {
+  if (check_crc_and_try_to_fix_bit_flips(page, file_offset) >= 0) {
     if (page[1] != AR_PAGE_CI) return std::nullopt;  // Somebody's data.
     std::optional<ar_ci> ci = ar_ci_from_disk(payload_of(page));
     if (ci && ar_ci_lies_at(*ci, volume, file_offset)) return ci;
@@ -42,6 +43,17 @@ std::optional<ar_ci> last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint3
     if (auto ci = ci_at(io, &bytes[start], volume, file_offset + start)) return ci;
   }
   return std::nullopt;
+}
+
+// AR_ERR_CORRUPTED, without a log line of its own, if none lies there.
+int ci_read_at(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
+  std::vector<uint8_t> page;
+  if (const int result = ar_read_pages(io, offset, AR_PAGE_SIZE, page, error)) return result;
+  const ar_vol* vol = vol_find(io, offset);
+  const std::optional<ar_ci> found = ci_at(io, page.data(), vol->index, offset - vol->start);
+  if (!found || found->offs != offset || !ar_ci_is_sane(*found)) return AR_ERR_CORRUPTED;
+  ci = *found;
+  return 0;
 }
 
 // An object's size cannot be asked.
@@ -112,7 +124,7 @@ int ar_join_payloads(const ar_io* io, uint8_t type, uint64_t offset, std::span<u
   stream.clear();
   for (std::size_t start = 0; start < pages.size(); start += AR_PAGE_SIZE) {
     uint8_t* page = &pages[start];
-    const int verified = ar_page_verify(page, AR_PAGE_SIZE, offset + start, true);
+    const int verified = check_crc_and_try_to_fix_bit_flips(page, offset + start);
     if ((verified < 0 && !io->ignore_crc_errors) || page[1] != type) {
       kiv_log(KIV_LOG_ERROR, "ar#%u: no valid %s page at %" PRIu64, io->id, pg_get_type_text(type),
               offset + start);
@@ -123,18 +135,20 @@ int ar_join_payloads(const ar_io* io, uint8_t type, uint64_t offset, std::span<u
   return 0;
 }
 
+int ar_ci_read_copy(ar_io* io, uint64_t commit_offs, ar_ci& ci, ar_error* error) {
+  const int result = ci_read_at(io, commit_offs + AR_PAGE_SIZE, ci, error);
+  return result == 0 && ci.commit_offs != commit_offs ? AR_ERR_CORRUPTED : result;
+}
+
 int ar_ci_read(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
-  std::vector<uint8_t> page;
-  int result = ar_read_pages(io, offset, AR_PAGE_SIZE, page, error);
-  if (result == 0) {
-    const ar_vol* vol = vol_find(io, offset);
-    const std::optional<ar_ci> found = ci_at(io, page.data(), vol->index, offset - vol->start);
-    if (found && found->offs == offset && ar_ci_is_sane(*found)) {
-      ci = *found;
-      return 0;
-    }
-    result = AR_ERR_CORRUPTED;
+  int result = ci_read_at(io, offset, ci, error);
+  if (result == AR_ERR_CORRUPTED && ar_ci_read_copy(io, offset, ci, error) == 0) {
+    kiv_log(KIV_LOG_WARNING, "ar#%u: the commit info at %" PRIu64 "%s is damaged, its copy is used",
+            io->id, offset, vol2str(io, offset).c_str());
+    ci.offs = offset;
+    return 0;
   }
+  if (result == 0) return 0;
   kiv_log(KIV_LOG_ERROR, "ar#%u: failed to read CI page at %" PRIu64 "%s (err: %d)", io->id, offset,
           vol2str(io, offset).c_str(), result);
   return result;

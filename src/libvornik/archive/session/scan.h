@@ -30,8 +30,12 @@ int ar_read_pages(ar_io* io, uint64_t offset, uint32_t length, std::vector<uint8
 int ar_join_payloads(const ar_io* io, uint8_t type, uint64_t offset, std::span<uint8_t> pages,
                      std::vector<uint8_t>& stream);
 
-// The CI page that must be at this offset of the archive.
+// The commit page that must be at this offset of the archive, restored from its copy if need be.
 int ar_ci_read(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error);
+
+// The checkpoint that a commit has written right behind its page. AR_ERR_CORRUPTED if something
+// else is there.
+int ar_ci_read_copy(ar_io* io, uint64_t commit_offs, ar_ci& ci, ar_error* error);
 
 // A volume's record for a scope: the engine's if it has one, else one whose file is closed at the
 // end.

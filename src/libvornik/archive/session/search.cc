@@ -1,6 +1,7 @@
 #include "libvornik/archive/session/search.h"
 
 #include <cinttypes>
+#include <shared_mutex>
 
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/scan.h"
@@ -88,6 +89,21 @@ int load_from_volumes(ar_io* io, ar_vol& searched, const ar_scan& scan, ar_ci& c
     if (const int result = ar_vol_size(*last, &size, error)) return result;
   }
   io->file_size = io->allocated_size = last->start + size;
+  return 0;
+}
+
+// A reader gives nothing up, so it need not know of a copy behind which there is more.
+int find_commit_end(ar_io* io, const ar_ci& newest, const ar_ci& ci, uint64_t* end,
+                    ar_error* error) {
+  *end = ci.offs + AR_PAGE_SIZE;
+  if (io->allocated_size < *end + AR_PAGE_SIZE) return 0;
+  if (newest.offs != *end) {
+    if (io->mode == AR_MODE_READONLY) return 0;
+    ar_ci copy;
+    const int result = ar_ci_read_copy(io, ci.offs, copy, error);
+    if (result != 0) return result == AR_ERR_CORRUPTED ? 0 : result;
+  }
+  *end += AR_PAGE_SIZE;
   return 0;
 }
 
@@ -190,6 +206,8 @@ int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& head
   header.offset = ci.hdr_offs;
   if (!ar_io_is_object_storage(io)) {
     if (const int result = load_from_volumes(io, vol, scan, ci, error)) return result;
+    const int result = find_commit_end(io, *scan.newest, ci, &header.commit_end, error);
+    if (result != 0) return result;
   }
   if (const int result = check_write_mode(ar, ci)) return result;
   take_position(*ar->position, *scan.newest, ci);
@@ -248,6 +266,16 @@ int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
   kiv_log(KIV_LOG_ERROR, "ar#%u: can't find header in %zu volumes (last=%u, create=%d), aborting",
           io->id, searched.size(), searched.front(), create && is_new);
   return AR_ERR_CORRUPTED;
+}
+
+int ar_reread_header(archive* ar) {
+  ar_io* io = ar->io.get();
+  const std::shared_lock using_files(io->io_lock);
+  ar_ci ci;
+  if (const int result = ar_ci_read(io, ar->position->committed.offs, ci, nullptr)) return result;
+  ar_scan scan;
+  ar_found_header header;
+  return read_header(io, ci, scan, header, nullptr);
 }
 
 void archive_invalidate_page_cache(archive* ar) {

@@ -11,7 +11,8 @@ struct ar_vol;
 
 struct ar_found_header {
   uint64_t offset = AR_NO_OFFSET;
-  std::vector<uint8_t> stream;    // The payloads of its pages, not yet checked.
+  std::vector<uint8_t> stream;  // The payloads of its pages, not yet checked.
+  uint64_t commit_end = 0;      // Of its commit page and, if that is whole, of the copy behind it.
   std::vector<uint32_t> volumes;  // Those that have a file, highest first.
 };
 
@@ -26,6 +27,10 @@ int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
 // engine's, the engine may take its file over.
 int ar_hdr_find(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
                 ar_error* error);
+
+// Reads the current header and its commit page once more, with all that an open can put right. Not
+// on object storage.
+int ar_reread_header(archive* ar);
 
 // Has the cached pages checked against the archive's uuid and commit, before there are maps.
 void archive_invalidate_page_cache(archive* ar);

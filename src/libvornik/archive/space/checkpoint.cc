@@ -43,6 +43,17 @@ int ar_ci_preallocate(archive* ar, uint64_t* offset) {
   return ar_ci_is_to_be_freed(ar) ? ar_space_free(ar, ar->position->ci_offs / AR_PAGE_SIZE, 1) : 0;
 }
 
+int ar_ci_preallocate_commit(archive* ar, uint64_t* offset) {
+  if (const int result = ar_ci_preallocate(ar, offset)) return result;
+  ar_io* io = ar->io.get();
+  const ar_vol* vol = vol_last(io);
+  const uint64_t end_of_copy = *offset + 2 * AR_PAGE_SIZE;
+  if (end_of_copy - vol->start > io->split_size && vol->start != *offset) {
+    vol_create(io, vol->index + 1, *offset);
+  }
+  return 0;
+}
+
 int ar_ci_write(archive* ar, ar_ci& ci, uint64_t offset) {
   ar_io* io = ar->io.get();
   ar_position& position = *ar->position;
@@ -68,6 +79,18 @@ int ar_ci_write(archive* ar, ar_ci& ci, uint64_t offset) {
     return result;
   }
   return pagevec_write(&page, offset, AR_SPACE_META);
+}
+
+int ar_ci_write_commit(archive* ar, ar_ci& ci, uint64_t* end) {
+  *end = ci.commit_offs + AR_PAGE_SIZE;
+  if (const int result = ar_ci_write(ar, ci, ci.commit_offs)) return result;
+  const ar_io* io = ar->io.get();
+  if (ar_io_is_object_storage(io) || io->split_size < 2 * AR_PAGE_SIZE) return 0;
+  ar_ci copy = ci;
+  const int result = ar_ci_write(ar, copy, *end);
+  *end += AR_PAGE_SIZE;
+  ar->position->ci_offs = ci.offs;
+  return result;
 }
 
 int ar_checkpoint_write(archive* ar) {

@@ -118,7 +118,7 @@ CO_TEST(Space, ReservedPagesAreGivenToNobodyElseThoughTheMapShowsThemAsUnused) {
   ASSERT_EQ(archive_commit(ar), 0);
   EXPECT_EQ(WriteRawPages(ar, 10).start, second.start);
   ASSERT_EQ(ar_space_persist(ar, first.start, first.end), 0);
-  EXPECT_EQ(ar->space->unused_bytes(), 290 * AR_PAGE_SIZE);
+  EXPECT_EQ(ar->space->unused_bytes(), 291 * AR_PAGE_SIZE);  // With the copy of the commit page.
   ASSERT_EQ(ar_space_free(ar, first.start, first.pages()), 0);
 }
 

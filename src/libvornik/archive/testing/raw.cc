@@ -93,8 +93,9 @@ bool SpaceAddsUp(archive* ar) {
 
 void ForgeLastCommit(const std::string& path, const std::function<void(ForgedCommit&)>& change) {
   std::string file = TestSupport::ReadFile(path);
-  const ar_ci ci =
+  const ar_ci last =
       ar_ci_from_disk(get_pages(file, file.size() - AR_PAGE_SIZE, AR_PAGE_SIZE)).value();
+  const ar_ci ci = ar_ci_from_disk(get_pages(file, last.commit_offs, AR_PAGE_SIZE)).value();
   const std::vector<uint8_t> stream = get_pages(file, ci.hdr_offs, ci.hdr_length);
   ar_hdr_items items;
   ASSERT_EQ(hdr_split_var_part(0, items, stream), 0);
@@ -109,5 +110,10 @@ void ForgeLastCommit(const std::string& path, const std::function<void(ForgedCom
   changed.resize(stream.size());
   put_pages(file, ci.hdr_offs, AR_PAGE_HDR, changed);
   put_pages(file, ci.offs, AR_PAGE_CI, ar_ci_to_disk(forged.ci));
+  if (last.is_checkpoint()) {
+    forged.ci.offs = last.offs;
+    ++forged.ci.ci_seq;
+    put_pages(file, last.offs, AR_PAGE_CI, ar_ci_to_disk(forged.ci));
+  }
   TestSupport::WriteFile(path, file);
 }

@@ -29,6 +29,6 @@ struct ForgedCommit {
   ar_ci ci;
 };
 
-// Rewrites, with right checksums, the commit page that ends this file (a first volume or object 0)
-// and its header, which must not outgrow its pages.
+// Rewrites, with right checksums, the commit page that ends this file (a first volume or object 0),
+// the copy behind it, and its header, which must not outgrow its pages.
 void ForgeLastCommit(const std::string& path, const std::function<void(ForgedCommit&)>& change);

@@ -1,5 +1,4 @@
 // Damage behind a confirmed commit is repaired or reported. It never brings back the commit before.
-// Disabled until a commit has a second page.
 #include "libkiv_io/format.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
@@ -120,7 +119,7 @@ class DamagedArchive {
   VolatileDisk::State whole_;
 };
 
-CO_TEST(ArchiveDamage, DISABLED_NeverBringsBackTheCommitBeforeTheLast) {
+CO_TEST(ArchiveDamage, NeverBringsBackTheCommitBeforeTheLast) {
   for (const Case& each : {Case{"append", VolatileDisk::kLocal, AR_MODE_APPEND, false},
                            {"rewrite", VolatileDisk::kLocal, AR_MODE_REWRITE, false},
                            {"volumes", VolatileDisk::kLocal, AR_MODE_APPEND, true},

@@ -11,6 +11,7 @@
 #include "libkiv_io/format.h"
 #include "libvornik/archive/items/logging.h"
 #include "libvornik/archive/items/versions.h"
+#include "libvornik/archive/session/search.h"
 #include "libvornik/archive/slices/slice_map.h"
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/space.h"
@@ -149,9 +150,12 @@ int tree_check::check_header() {
   if (committed.hdr_offs == AR_NO_OFFSET || may_be_replaced) return 0;
   pagevec header(ar_->io.get());
   pagevec commit_page(ar_->io.get());
-  const int result =
+  int result =
       pagevec_read(&header, committed.hdr_offs, ar_hdr_len(committed.hdr_length), AR_SPACE_META);
-  return result < 0 ? result : pagevec_read(&commit_page, committed.commit_offs, 1, AR_SPACE_META);
+  if (result == 0) result = pagevec_read(&commit_page, committed.commit_offs, 1, AR_SPACE_META);
+  // A power cut may have left only the copy of the commit page.
+  const bool has_copy = !ar_io_is_object_storage(ar_->io.get());
+  return result == AR_ERR_CORRUPTED && has_copy ? ar_reread_header(ar_) : result;
 }
 
 int tree_check::check_slices() {

@@ -193,6 +193,16 @@ CO_TEST(Validation, ASliceAnswersOnlyForWhatItShows) {
   ExpectFinding("can't read the header", [&] { return archive_validate_trees(0, ar, nullptr); });
 }
 
+CO_TEST(Validation, ACommitMayHaveLostOneOfItsTwoPages) {
+  const Patient patient;
+  const uint64_t commit_page = patient.ar->position->committed.offs;
+  const auto validate = [&] { return archive_validate_trees(0, patient.ar, nullptr); };
+  ASSERT_EQ(patient.Zero(commit_page), 0);
+  ExpectFinding(nullptr, validate);
+  ASSERT_EQ(patient.Zero(commit_page + AR_PAGE_SIZE), 0);
+  ExpectFinding("can't read the header", validate);
+}
+
 CO_TEST(Validation, LeavesNothingInTheCacheOfWhatLiesBetweenTheSegments) {
   const TestStorage storage;
   TestArchive ar(storage);
