@@ -8,6 +8,7 @@
 #include "trelvik/logging/log.h"
 #include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/server.h"
+#include "trelvik/network/sockets/host_text.h"
 #include "trelvik/tool/console/prompts.h"
 #include "trelvik/tool/errors.h"
 
@@ -33,8 +34,9 @@ std::string GetRegionalServer(const Http::ServerAddress& rest, const std::string
                               const Route& route) {
   std::string url = GetSorn(rest, route)->GetRegionalServer(user);
   if (IsHttps(rest.Url) && !IsHttps(url)) {
-    throw Common::Error(LINE_TAG, Sorn::kUnexpectedResponse,
-                        Core::FormatString(TEXT_TOOL_DATA_CENTRE_NOT_ENCRYPTED, url));
+    throw Common::Error(
+        LINE_TAG, Sorn::kUnexpectedResponse,
+        Core::FormatString(TEXT_TOOL_DATA_CENTRE_NOT_ENCRYPTED, Network::WithoutUsers(url)));
   }
   return url;
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <iostream>
+#include <span>
 #include <string_view>
 
 #include "trelvik/core/command_line/parser.h"
@@ -76,6 +78,15 @@ void ReadProxyServer(std::string_view server, Network::HttpProxySettings& settin
   settings.Port = static_cast<uint16_t>(std::strtol(digits.c_str(), nullptr, 10));
 }
 
+// "https://host" for "https://user:password@host". The login is -u alone, and a password in the
+// address would be shown with it.
+std::string WithoutUser(const std::string& url) {
+  const size_t at = url.rfind('@');
+  if (at == kNowhere) return url;
+  const size_t scheme = url.find("://");
+  return (scheme < at ? url.substr(0, scheme + 3) : "") + url.substr(at + 1);
+}
+
 }  // namespace
 
 Options ParseOptions(int argc, const char* const* argv) {
@@ -89,8 +100,8 @@ Options ParseOptions(int argc, const char* const* argv) {
   Options options{
       .User = line.GetNamedArgValue(kUser, {}),
       .Token = line.GetNamedArgValue(kToken, {}),
-      .Host =
-          Common::ConvertToUtf8(line.GetNamedArgValue(kHost, Common::Widen(Sorn::kDefaultHost))),
+      .Host = WithoutUser(
+          Common::ConvertToUtf8(line.GetNamedArgValue(kHost, Common::Widen(Sorn::kDefaultHost)))),
       .CertificateMode = line.GetNamedArgValue(kCertificate, {}),
       .PasswordGiven = !line.GetNamedArgValue(kPassword).empty(),
       .Verbose = line.IsOptionSpecified(kVerbose),
@@ -101,6 +112,18 @@ Options ParseOptions(int argc, const char* const* argv) {
   GetProxySettings(line.GetNamedArgValue(kProxy, {}), options.Proxy);
   options.ProxyIgnored = options.Proxy.Host.empty() && !line.GetNamedArgValue(kProxy, {}).empty();
   return options;
+}
+
+void HideSecrets(int argc, char** argv) {
+  constexpr size_t kValueStart = 3;  // as in "-x=value"
+  constexpr std::string_view kSecretArguments = "xtp";
+  for (char* argument : std::span(argv, argc)) {
+    const std::string_view text = argument;
+    if (text.size() <= kValueStart || (text[2] != '=' && text[2] != ':')) continue;
+    const bool is_secret = kSecretArguments.find(text[1]) != kNowhere ||
+                           (text[1] == 'h' && text.find('@') != kNowhere);
+    if (is_secret) std::memset(argument + kValueStart, '*', text.size() - kValueStart);
+  }
 }
 
 void PrintHelp() {
@@ -148,7 +171,6 @@ void GetProxySettings(Common::StringView text, Network::HttpProxySettings& setti
   ReadProxyServer(server, settings);
 
   const std::string_view login = at == kNowhere ? "" : entry.substr(0, at);
-  // The user name may be logged, so it gets no part of a password that holds a colon.
   const size_t colon = login.find(':');
   settings.User = login.substr(0, colon);
   if (colon != kNowhere) settings.Password = login.substr(colon + 1);

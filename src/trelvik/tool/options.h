@@ -11,7 +11,7 @@ namespace Tool {
 struct Options {
   Common::String User;               // -u, as typed
   Common::String Token;              // -t: a registration token, in place of the password
-  std::string Host;                  // -h: the REST API, as typed
+  std::string Host;                  // -h: the REST API, as typed, but without a user
   Common::String CertificateMode;    // -c: "auto", "local", "none", a path, or empty
   Network::HttpProxySettings Proxy;  // -x
   bool ProxyIgnored = false;         // -x has a value, which names no proxy
@@ -24,6 +24,10 @@ struct Options {
 
 // Throws Common::kCommandLineDoesNotParse.
 Options ParseOptions(int argc, const char* const* argv);
+
+// Overwrites the password of -x, the token of -t and whatever else is secret in the command line:
+// any user of the machine can read it in the list of processes.
+void HideSecrets(int argc, char** argv);
 
 // The usage text, on standard output.
 void PrintHelp();

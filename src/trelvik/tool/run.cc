@@ -68,6 +68,7 @@ ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
   Options options;
   try {
     options = ParseOptions(argc, argv);
+    HideSecrets(argc, argv);
   } catch (const Common::Error& error) {
     return ReportParseFailure(error);
   }

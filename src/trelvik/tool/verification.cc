@@ -8,6 +8,7 @@
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/network/rest/server.h"
+#include "trelvik/network/sockets/host_text.h"
 #include "trelvik/tool/certificate/local_certificate.h"
 #include "trelvik/tool/certificate/new_certificate.h"
 #include "trelvik/tool/checks/reachability.h"
@@ -44,7 +45,7 @@ void AnnounceOptions(const Options& options) {
 Login LogIn(const Options& options, const Common::Credentials& credentials, const Route& route) {
   const Http::ServerAddress data_centre = Sorn::MakeServerAddress(GetRegionalServer(
       GetServerAddress(options.Host), Common::ConvertToUtf8(credentials.UserName), route));
-  Log(LOG_TAG, kInformation, "DC: %s", data_centre.Url.c_str());
+  Log(LOG_TAG, kInformation, "DC: %s", Network::WithoutUsers(data_centre.Url).c_str());
   return options.Token.empty() ? LogInWithPassword(data_centre, credentials, route)
                                : LogInWithToken(data_centre, options.Token, route);
 }

@@ -4,6 +4,7 @@
 
 #include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/control_characters.h"
+#include "trelvik/network/sockets/host_text.h"
 
 namespace Http::Curl {
 namespace {
@@ -12,9 +13,11 @@ constexpr size_t kNotFound = std::string_view::npos;
 constexpr std::string_view kMask = "***";
 
 // The rest of a line is secret after any of these. The first two also match Proxy-Authorization and
-// Set-Cookie; the others are how libcurl tells of its cookie store.
-constexpr std::string_view kSecretMarks[] = {"authorization:", "cookie:", "added cookie",
-                                             "replaced cookie"};
+// Set-Cookie; the next two are how libcurl tells of its cookie store. A user's name may hold the
+// password, where both were written as one, and the address of a redirect a token.
+constexpr std::string_view kSecretMarks[] = {
+    "authorization:", "cookie:",   "added cookie",  "replaced cookie",
+    "with user '",    "location:", "to this url: ", ":path:"};
 
 std::string MaskMarkedSecret(std::string_view line) {
   const std::string lower = Common::ToLowerAscii(line);
@@ -85,13 +88,14 @@ std::string SizeLine(std::string_view caption, std::string_view data) {
 
 }  // namespace
 
-std::string TraceLine(curl_infotype kind, std::string_view data) {
+std::string TraceLine(curl_infotype kind, std::string_view data, bool redirected) {
   switch (kind) {
     case CURLINFO_TEXT:
-      return TextLine("== Info: ", data, MaskMarkedSecret);
+      return TextLine("== Info: ", Network::WithoutUsers(data), MaskMarkedSecret);
     case CURLINFO_HEADER_IN:
       return TextLine("<= Recv header: ", data, MaskHeaderLine);
     case CURLINFO_HEADER_OUT:
+      if (redirected) return SizeLine("=> Send header: ", data);
       return TextLine("=> Send header: ", WithoutLeadingFragment(data), MaskHeaderLine);
     case CURLINFO_DATA_IN:
       return SizeLine("<= Recv data: ", data);

@@ -31,12 +31,19 @@ TEST(CurlTrace, LinesHoldEverythingButSecrets) {
       {CURLINFO_TEXT, "Added cookie id=\"S\" for domain h, path /, expire 0\n",
        "== Info: Added cookie ***"},
       {CURLINFO_TEXT, "Replaced cookie id=\"S\" for domain h\n", "== Info: Replaced cookie ***"},
+      {CURLINFO_TEXT, "Proxy auth using Basic with user 'me:S'\n",
+       "== Info: Proxy auth using Basic with user ' ***"},
+      {CURLINFO_TEXT, "Issue another request to this URL: 'https://h/?t=S'\n",
+       "== Info: Issue another request to this URL:  ***"},
+      {CURLINFO_HEADER_IN, "Location: https://h/?t=S\r\n", "<= Recv header: Location: ***"},
       {CURLINFO_DATA_OUT, "{\"code\":\"S\"}", "=> Send data: 12 bytes"},
       {CURLINFO_DATA_IN, "S", "<= Recv data: 1 bytes"},
       {CURLINFO_SSL_DATA_OUT, "SS", "=> Send SSL data: 2 bytes"},
       {CURLINFO_SSL_DATA_IN, "SSS", "<= Recv SSL data: 3 bytes"},
   };
   for (const auto& test : cases) EXPECT_EQ(TraceLine(test.kind, test.data), test.line);
+  EXPECT_EQ(TraceLine(CURLINFO_HEADER_OUT, "GET /?t=S HTTP/1.1\r\n", /*redirected=*/true),
+            "=> Send header: 20 bytes");
 }
 
 }  // namespace

@@ -40,4 +40,10 @@ TEST(HostText, AnIpv6AddressHasOnePairOfBracketsBeforeAPort) {
   EXPECT_EQ(Network::JoinHostAndPort("[::1]", 3), "[::1]:3");
 }
 
+TEST(HostText, ShownAddressesHaveNoUsers) {
+  EXPECT_EQ(Network::WithoutUsers("https://me:p@w@host:1/a@b"), "https://host:1/a@b");
+  EXPECT_EQ(Network::WithoutUsers("a@b 'http://me@[::1]' to https://you@c?d@e"),
+            "a@b 'http://[::1]' to https://c?d@e");
+}
+
 }  // namespace

@@ -24,4 +24,16 @@ std::string HostOfUrl(std::string_view url) {
   return std::string(has_port ? host.substr(0, host.find(':')) : host);
 }
 
+std::string WithoutUsers(std::string_view text) {
+  constexpr std::string_view kSchemeEnd = "://";
+  std::string shown;
+  for (size_t scheme; (scheme = text.find(kSchemeEnd)) != text.npos;) {
+    shown += text.substr(0, scheme + kSchemeEnd.size());
+    text.remove_prefix(scheme + kSchemeEnd.size());
+    const size_t at = text.substr(0, text.find_first_of("/\\?#'\" \r\n")).rfind('@');
+    if (at != text.npos) text.remove_prefix(at + 1);
+  }
+  return shown.append(text);
+}
+
 }  // namespace Network

@@ -16,4 +16,7 @@ std::string WithoutBrackets(std::string_view host);
 // The host of "[scheme://][user@]host[:port][/path]", bare.
 std::string HostOfUrl(std::string_view url);
 
+// The text without the "user:password@" of each URL in it, so that it can be shown or logged.
+std::string WithoutUsers(std::string_view text);
+
 }  // namespace Network

@@ -4,7 +4,6 @@
 #include <map>
 
 #include "trelvik/core/text/format_string.h"
-#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/network/sockets/connection_method.h"
@@ -123,8 +122,7 @@ Common::String NameFailures(const Reachability& reachability,
   Common::String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
                                            Network::DescribeRoute(servers, proxy));
   for (const auto& [reason, first, names] : kinds) {
-    text += u'\n' + Network::ExplainFailure(first.Failure, Common::ConvertFromUtf8(names),
-                                            first.Server.Port, proxy);
+    text += u'\n' + Network::ExplainFailure(first.Failure, names, first.Server.Port, proxy);
   }
   return text;
 }
@@ -163,8 +161,7 @@ Reachability CheckConnectionToStorageServers(const ServersVector& servers,
       (reached ? kind.Reachable : kind.Unreachable).push_back(address);
       if (reached) continue;
       const std::string target = Network::JoinHostAndPort(address.Host, server.Port);
-      Common::String reason = Network::ExplainFailure(
-          address.Failure, Common::ConvertFromUtf8(target), server.Port, proxy);
+      Common::String reason = Network::ExplainFailure(address.Failure, target, server.Port, proxy);
       if (reason != told) Warn(LOG_TAG, reason);
       told = std::move(reason);
     }
