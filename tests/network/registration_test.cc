@@ -127,8 +127,7 @@ TEST(Registration, AConnectionErrorNamesTheProxyButNotItsPassword) {
   proxy.Password = "wrong";
   const Common::Error cause = Ask(service, service.Authority(), proxy).Cause();
   ASSERT_EQ(CodesOf(cause), Codes{0x2720133});
-  EXPECT_EQ(cause.Head()->GetFieldList(), "address,port,proxyAddress,proxyPort,proxyUser,$module");
-  EXPECT_EQ(cause.Head()->GetAString("proxyUser"), "carol");
+  EXPECT_EQ(cause.Head()->GetFieldList(), "address,port,proxyAddress,proxyPort,$module");
   EXPECT_THAT(TextOf(cause), HasSubstr("407"));
 }
 

@@ -1,25 +1,35 @@
 #include "trelvik/network/http/curl_handle.h"
 
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <new>
 
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/network/http/curl_trace.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/header_line.h"
+#include "trelvik/network/http/request_limits.h"
+#include "trelvik/network/sockets/host_text.h"
 #include "trelvik/network/sockets/route_text.h"
 
 namespace Http::Curl {
 namespace {
 
-constexpr long kConnectTimeoutSeconds = 20;
-constexpr long kTotalTimeoutSeconds = 120;
 // Far above any answer of the service. Without it, a body that never ends could fill the memory
 // before the time is up.
 constexpr size_t kMaxBodySize = 64 << 20;
+
+template <typename Value>
+Value InfoOrZero(CURL* easy, CURLINFO info) {
+  Value value{};
+  return curl_easy_getinfo(easy, info, &value) == CURLE_OK ? value : Value{};
+}
 
 // No exception may pass through libcurl: the callbacks end the transfer instead.
 
@@ -32,15 +42,9 @@ size_t WriteCallback(char* data, size_t size, size_t count, void* target) try {
   return CURL_WRITEFUNC_ERROR;
 }
 
-size_t HeaderCallback(char* data, size_t size, size_t count, void* headers) try {
-  StoreHeaderLine({data, size * count}, *static_cast<HeaderMap*>(headers));
-  return size * count;
-} catch (const std::bad_alloc&) {
-  return CURL_WRITEFUNC_ERROR;
-}
-
-int DebugCallback(CURL*, curl_infotype kind, char* data, size_t size, void*) try {
-  const std::string line = TraceLine(kind, {data, size});
+int DebugCallback(CURL* easy, curl_infotype kind, char* data, size_t size, void*) try {
+  const bool redirected = InfoOrZero<long>(easy, CURLINFO_REDIRECT_COUNT) > 0;
+  const std::string line = TraceLine(kind, {data, size}, redirected);
   if (!line.empty()) {
     Log(LOG_TAG, Logging::kDebug, Logging::Channel(kLogChannel), "%s", line.c_str());
   }
@@ -49,10 +53,11 @@ int DebugCallback(CURL*, curl_infotype kind, char* data, size_t size, void*) try
   return 0;
 }
 
-template <typename Value>
-Value InfoOrZero(CURL* easy, CURLINFO info) {
-  Value value{};
-  return curl_easy_getinfo(easy, info, &value) == CURLE_OK ? value : Value{};
+std::string PartOf(CURLU* url, CURLUPart part, unsigned flags = 0) {
+  char* text = nullptr;
+  if (curl_url_get(url, part, &text, flags) != CURLUE_OK) return {};
+  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+  return text;
 }
 
 }  // namespace
@@ -69,13 +74,18 @@ Handle::Handle() {
     throw Common::Error(LINE_TAG, kCannotInitializeCurl, "Failed to initialize curl handle");
   }
   Set(CURLOPT_PROTOCOLS_STR, "http,https");
-  Set(CURLOPT_CONNECTTIMEOUT, kConnectTimeoutSeconds);
-  Set(CURLOPT_TIMEOUT, kTotalTimeoutSeconds);
+  Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(request_limits.Connecting.count()));
+  Set(CURLOPT_TIMEOUT, static_cast<long>(request_limits.Total.count()));
   // Else libcurl changes the signal handlers of the whole process during each transfer.
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_ERRORBUFFER, error_text_);
   Set(CURLOPT_WRITEFUNCTION, WriteCallback);
   Set(CURLOPT_HEADERFUNCTION, HeaderCallback);
+  Set(CURLOPT_HEADERDATA, this);
+  Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  Set(CURLOPT_XFERINFOFUNCTION, ProgressCallback);
+  Set(CURLOPT_XFERINFODATA, this);
+  Set(CURLOPT_NOPROGRESS, 0L);
   if (Logging_CheckLevel(kLogChannel, Logging::kDebug)) {
     Set(CURLOPT_DEBUGFUNCTION, DebugCallback);
     Set(CURLOPT_VERBOSE, 1L);
@@ -88,6 +98,19 @@ Handle::~Handle() {
   curl_easy_cleanup(easy_);
 }
 
+void Handle::SetTarget(const std::string& url, uint32_t port) {
+  url_ = url;
+  port_ = port;
+  Set(CURLOPT_URL, url);
+  if (port != ServerAddress::kUnknownPort) Set(CURLOPT_PORT, static_cast<long>(port));
+}
+
+void Handle::SetProxy(const Network::HttpProxySettings& proxy) {
+  proxy_ = {proxy.Host, proxy.Port};
+  // Unlike no text at all, the empty one keeps libcurl from asking the environment.
+  Set(CURLOPT_PROXY, proxy.Host.empty() ? "" : Network::JoinHostAndPort(proxy.Host, proxy.Port));
+}
+
 void Handle::SetBody(const std::string& body) {
   Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
   Set(CURLOPT_POSTFIELDS, body.data());
@@ -95,35 +118,122 @@ void Handle::SetBody(const std::string& body) {
 
 CURLcode Handle::Perform(TransportResult& result) {
   Set(CURLOPT_WRITEDATA, &result.Body);
-  Set(CURLOPT_HEADERDATA, &result.Headers);
+  headers_ = &result.Headers;
+  start_ = Clock::now();
+  answered_ = {};
+  told_.reset();
   const CURLcode code = curl_easy_perform(easy_);
-  if (code == CURLE_OPERATION_TIMEDOUT && !HasConnected()) return CURLE_COULDNT_CONNECT;
+  if (code == CURLE_OPERATION_TIMEDOUT) {
+    const Stage stage = FindStage();
+    if (stage == Stage::Connecting) return CURLE_COULDNT_CONNECT;
+    if (stage != Stage::Resolving) return code;
+    return proxy_.Host.empty() ? CURLE_COULDNT_RESOLVE_HOST : CURLE_COULDNT_RESOLVE_PROXY;
+  }
   if (code != CURLE_OK) return code;
   result.Status = InfoOrZero<long>(easy_, CURLINFO_RESPONSE_CODE);
   result.TotalTime = InfoOrZero<double>(easy_, CURLINFO_TOTAL_TIME);
   return CURLE_OK;
 }
 
-// Anew, or by taking a kept connection. The connect time would not tell: it stays 0 until TLS is
-// up.
-bool Handle::HasConnected() const {
-  return InfoOrZero<long>(easy_, CURLINFO_NUM_CONNECTS) > 0 ||
-         InfoOrZero<curl_off_t>(easy_, CURLINFO_PRETRANSFER_TIME_T) > 0;
+size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self) try {
+  Handle& handle = *static_cast<Handle*>(self);
+  handle.answered_ = handle.ReadProgress();
+  StoreHeaderLine({data, size * count}, *handle.headers_);
+  return size * count;
+} catch (const std::bad_alloc&) {
+  return CURL_WRITEFUNC_ERROR;
 }
 
-Common::String Handle::WithAdvice(Common::String text, CURLcode failure, uint32_t port) const {
+// libcurl calls it at least once a second.
+int Handle::ProgressCallback(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) try {
+  static_cast<Handle*>(self)->TellIfSlow();
+  return 0;
+} catch (const std::bad_alloc&) {
+  return 0;
+}
+
+Handle::Progress Handle::ReadProgress() const {
+  return {.Redirects = InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT),
+          .Connections = InfoOrZero<long>(easy_, CURLINFO_NUM_CONNECTS),
+          .Resolved = InfoOrZero<curl_off_t>(easy_, CURLINFO_NAMELOOKUP_TIME_T),
+          .Ready = InfoOrZero<curl_off_t>(easy_, CURLINFO_PRETRANSFER_TIME_T)};
+}
+
+// The connect time would not tell: it stays 0 until TLS is up. A kept connection is not counted,
+// but ready at once.
+Handle::Stage Handle::FindStage() const {
+  const Progress now = ReadProgress();
+  if (now.Redirects == answered_.Redirects || now.Ready > answered_.Ready) return Stage::Answering;
+  if (now.Connections > answered_.Connections) return Stage::Encrypting;
+  return now.Resolved > answered_.Resolved ? Stage::Connecting : Stage::Resolving;
+}
+
+void Handle::TellIfSlow() {
+  const Clock::time_point now = Clock::now();
+  if (now - start_ < request_limits.Patience) return;
+  const Stage stage = FindStage();
+  if (told_ == stage) return;
+  told_ = stage;
+
+  constexpr TextFromMessageFile kReasons[] = {
+      TEXT_HTTP_WAITS_FOR_NAME, TEXT_HTTP_WAITS_FOR_CONNECTION, TEXT_HTTP_WAITS_FOR_ENCRYPTION,
+      TEXT_HTTP_WAITS_FOR_ANSWER};
+  const auto end = stage == Stage::Answering
+                       ? start_ + request_limits.Total
+                       : std::max(start_, answered_.Time) + request_limits.Connecting;
+  const auto left = std::chrono::ceil<std::chrono::seconds>(end - now).count();
+  const Common::String notice =
+      Core::FormatString(TEXT_HTTP_STILL_WAITING, DescribeRoute(),
+                         GetTextFromMessageFile(kReasons[static_cast<size_t>(stage)]), left);
+  Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
+}
+
+bool Handle::IsRedirected() const { return InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) > 0; }
+
+Handle::Server Handle::LastServer() const {
+  const char* last = IsRedirected() ? InfoOrZero<char*>(easy_, CURLINFO_EFFECTIVE_URL) : nullptr;
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  if (!url || curl_url_set(url.get(), CURLUPART_URL, last != nullptr ? last : url_.c_str(), 0) !=
+                  CURLUE_OK) {
+    return {Network::HostOfUrl(url_), port_};
+  }
+  const std::string port = PartOf(url.get(), CURLUPART_PORT, CURLU_DEFAULT_PORT);
+  const std::string host = Network::WithoutBrackets(PartOf(url.get(), CURLUPART_HOST));
+  const bool is_target = last == nullptr && port_ != ServerAddress::kUnknownPort;
+  return {host, is_target ? port_ : static_cast<uint32_t>(std::strtoul(port.c_str(), nullptr, 10))};
+}
+
+Common::String Handle::DescribeRoute() const {
+  const auto [host, port] = LastServer();
+  return Network::DescribeRoute(Network::JoinHostAndPort(host, port), proxy_);
+}
+
+Common::String Handle::WithAdvice(Common::String text, CURLcode failure) const {
+  const Common::String advice = ExplainFailure(failure);
+  return advice.empty() ? text : text + u'\n' + advice;
+}
+
+Common::String Handle::ExplainFailure(CURLcode failure) const {
+  const auto [host, port] = LastServer();
   const long proxy_status = InfoOrZero<long>(easy_, CURLINFO_HTTP_CONNECTCODE);
-  if (proxy_status >= kMultipleChoices) {
-    return text + u'\n' + Network::ExplainProxyRefusal(proxy_status, port);
+  if (proxy_status >= kMultipleChoices) return Network::ExplainProxyRefusal(proxy_status, port);
+  switch (failure) {
+    case CURLE_COULDNT_RESOLVE_PROXY:
+      return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, proxy_.Host);
+    case CURLE_COULDNT_RESOLVE_HOST:
+      return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, host);
+    case CURLE_COULDNT_CONNECT: {
+      const long error = InfoOrZero<long>(easy_, CURLINFO_OS_ERRNO);
+      const int reason = error == 0 || error == EINPROGRESS ? ETIMEDOUT : static_cast<int>(error);
+      return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port), proxy_);
+    }
+    case CURLE_PEER_FAILED_VERIFICATION:
+      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_ADVICE);
+    case CURLE_UNSUPPORTED_PROTOCOL:
+      return IsRedirected() ? Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS) : Common::String();
+    default:
+      return {};
   }
-  if (failure == CURLE_PEER_FAILED_VERIFICATION) {
-    return text + u'\n' + Core::FormatString(TEXT_NETWORK_CERTIFICATE_ADVICE);
-  }
-  if (failure == CURLE_UNSUPPORTED_PROTOCOL &&
-      InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) > 0) {
-    return text + u'\n' + Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS);
-  }
-  return text;
 }
 
 PerformanceMeters Handle::ReadPerformanceMeters() const {

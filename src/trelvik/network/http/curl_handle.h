@@ -2,12 +2,15 @@
 
 #include <curl/curl.h>
 
+#include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "trelvik/core/non_copyable.h"
 #include "trelvik/network/http/transport.h"
+#include "trelvik/network/sockets/proxy_settings.h"
 
 // libcurl's objects with owners. For the HTTP layer and the registration server's connection.
 namespace Http::Curl {
@@ -15,8 +18,8 @@ namespace Http::Curl {
 // Sets libcurl up, once. Everything that makes one of its objects calls this first.
 void InitializeLibrary();
 
-// One easy handle with the limits of all our requests. It traces its transfers when the log
-// channel takes debug lines at the time it is made.
+// One easy handle with the limits of all our requests (request_limits.h). It traces its transfers
+// when the log channel takes debug lines at the time it is made.
 class Handle : Common::NonCopyable {
  public:
   // Throws kCannotInitializeCurl.
@@ -32,27 +35,70 @@ class Handle : Common::NonCopyable {
   }
   void Set(CURLoption option, const std::string& text) { Set(option, text.c_str()); }
 
+  // The address to ask; `port` holds over one in the URL, unless it is ServerAddress::kUnknownPort.
+  void SetTarget(const std::string& url, uint32_t port);
+  // Of the login it takes no notice.
+  void SetProxy(const Network::HttpProxySettings& proxy);
+
   // The body to send. It is borrowed until the transfer has ended.
   void SetBody(const std::string& body);
 
   // Runs one transfer. `result` gets the headers and the body as far as they came and, on success,
-  // status and total time. A time-out before any connection was made is CURLE_COULDNT_CONNECT: a
-  // firewall that drops is no different from one that rejects.
+  // status and total time. A time-out before any connection was made is told as a name that does
+  // not resolve, or as CURLE_COULDNT_CONNECT: a firewall that drops is no different from one that
+  // rejects. A transfer that takes long logs what it is waiting for.
   CURLcode Perform(TransportResult& result);
+
+  // The server that was asked last: where the request was redirected, another than the target. Of
+  // that address no more may be told, since it may hold a token.
+  struct Server {
+    std::string Host;
+    uint32_t Port = 0;
+  };
+  Server LastServer() const;
+  bool IsRedirected() const;
+  // That server and the proxy, for the user.
+  Common::String DescribeRoute() const;
 
   // What libcurl had to say about the last transfer's failure; may be empty.
   const char* ErrorText() const { return error_text_; }
 
-  // `text`, and below it what the user can do about that failure of the last transfer, which went
-  // to `port`, if anything.
-  Common::String WithAdvice(Common::String text, CURLcode failure, uint32_t port) const;
+  // `text`, and below it what is known of that failure of the last transfer and can be done.
+  Common::String WithAdvice(Common::String text, CURLcode failure) const;
 
   PerformanceMeters ReadPerformanceMeters() const;
 
  private:
-  bool HasConnected() const;
+  using Clock = std::chrono::steady_clock;
+
+  // What a request is waiting for, at each address that redirects lead it to.
+  enum class Stage { Resolving, Connecting, Encrypting, Answering };
+
+  // libcurl's counts, which go on from one address to the next.
+  struct Progress {
+    long Redirects = -1;
+    long Connections = 0;
+    curl_off_t Resolved = 0;
+    curl_off_t Ready = 0;
+    Clock::time_point Time = Clock::now();
+  };
+
+  static size_t HeaderCallback(char* data, size_t size, size_t count, void* handle);
+  static int ProgressCallback(void* handle, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
+
+  Progress ReadProgress() const;
+  Stage FindStage() const;
+  void TellIfSlow();
+  Common::String ExplainFailure(CURLcode failure) const;
 
   CURL* easy_;
+  std::string url_;
+  uint32_t port_ = ServerAddress::kUnknownPort;
+  Network::HttpProxySettings proxy_;  // without the login
+  HeaderMap* headers_ = nullptr;      // of the running transfer, as are these
+  Clock::time_point start_;
+  Progress answered_;  // when the last header came
+  std::optional<Stage> told_;
   char error_text_[CURL_ERROR_SIZE] = {};
 };
 

@@ -7,7 +7,6 @@
 #include "trelvik/network/http/curl_handle.h"
 #include "trelvik/network/http/curl_trace.h"
 #include "trelvik/network/http/url.h"
-#include "trelvik/network/sockets/host_text.h"
 
 namespace Http::Curl {
 namespace {
@@ -71,12 +70,8 @@ void GlobalOptions::SetHttpsOptions(Handle& handle) {
 }
 
 void GlobalOptions::SetProxyOptions(Handle& handle) const {
-  if (proxy_.Host.empty()) {
-    // Unlike no text at all, the empty one keeps libcurl from asking the environment.
-    handle.Set(CURLOPT_PROXY, "");
-    return;
-  }
-  handle.Set(CURLOPT_PROXY, Network::JoinHostAndPort(proxy_.Host, proxy_.Port));
+  handle.SetProxy(proxy_);
+  if (proxy_.Host.empty()) return;
   SetEncoded(handle, CURLOPT_PROXYUSERNAME, proxy_.User);
   SetEncoded(handle, CURLOPT_PROXYPASSWORD, proxy_.Password);
   handle.Set(CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");

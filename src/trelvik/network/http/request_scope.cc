@@ -16,7 +16,6 @@
 #include "trelvik/network/http/header_line.h"
 #include "trelvik/network/http/url.h"
 #include "trelvik/network/sockets/host_text.h"
-#include "trelvik/network/sockets/route_text.h"
 
 namespace Http::Curl::CurlDetails {
 namespace {
@@ -27,15 +26,6 @@ constexpr const char* kMethodNames[] = {"HEAD", "GET", "POST", "PUT", "DELETE", 
 
 std::atomic<uint64_t> request_id_counter = 0;
 
-Common::String DescribeRoute(const TransportState& transport) {
-  const Network::HttpProxySettings no_proxy;
-  const auto& [url, port] = transport.Server;
-  return Network::DescribeRoute(
-      port == ServerAddress::kUnknownPort ? url
-                                          : Network::JoinHostAndPort(Network::HostOfUrl(url), port),
-      transport.Options ? transport.Options->GetProxySettings() : no_proxy);
-}
-
 }  // namespace
 
 TransportState::~TransportState() { Common::Wipe(Token.AccessToken); }
@@ -45,6 +35,7 @@ RequestScope::RequestScope(std::shared_ptr<TransportState> transport, Method met
     : transport_(std::move(transport)),
       method_name_(kMethodNames[static_cast<size_t>(method)]),
       url_(ComposeUrl(transport_->Server.Url, request.Path, request.Query)),
+      shown_url_(Network::WithoutUsers(url_)),
       on_completion_(request.OnCompletion),
       wants_meters_(request.WantsMeters) {
   handle_.Set(CURLOPT_SHARE, transport_->Caches.Get());
@@ -126,10 +117,7 @@ void RequestScope::SetHeaders(const HeaderMap& headers) {
 }
 
 void RequestScope::SetTarget() {
-  handle_.Set(CURLOPT_URL, url_);
-  if (transport_->Server.Port != ServerAddress::kUnknownPort) {
-    handle_.Set(CURLOPT_PORT, static_cast<long>(transport_->Server.Port));
-  }
+  handle_.SetTarget(url_, transport_->Server.Port);
   // A redirect repeats the method and the body, and the body may be a password: what began
   // encrypted must stay so.
   handle_.Set(CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));
@@ -156,7 +144,7 @@ Common::Error RequestScope::Transfer(TransportResult& result) {
   const uint64_t id = ++request_id_counter;
   const auto start = std::chrono::steady_clock::now();
   Log(LOG_TAG, Logging::kInformation, kChannel, "[%" PRIu64 "] +%s %s", id, method_name_,
-      url_.c_str());
+      shown_url_.c_str());
 
   if (const CURLcode code = handle_.Perform(result); code != CURLE_OK) return MakeError(code);
   if (wants_meters_) result.Meters = handle_.ReadPerformanceMeters();
@@ -164,7 +152,7 @@ Common::Error RequestScope::Transfer(TransportResult& result) {
   const int64_t elapsed = (std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1);
   Log(LOG_TAG, Logging::kInformation, kChannel,
       "[%" PRIu64 "] -%s %s, code: %" PRId64 ", elapsed time %" PRId64 "ms", id, method_name_,
-      url_.c_str(), result.Status, elapsed);
+      shown_url_.c_str(), result.Status, elapsed);
   return Common::Success;
 }
 
@@ -172,14 +160,15 @@ Common::Error RequestScope::MakeError(CURLcode result) const {
   const auto number = static_cast<uint16_t>(result);
   const Common::Error cause(LINE_TAG, Common::ErrorCode(kCurlErrorModule, number),
                             Common::ConvertFromUtf8(handle_.ErrorText()));
-  const Common::String text =
-      Core::FormatString(TEXT_ERROR_HTTP_TRANSFER, DescribeRoute(*transport_));
-  return Common::Error(LINE_TAG, kTransferFailed,
-                       handle_.WithAdvice(text, result, transport_->Server.Port),
+  const Common::String text = Core::FormatString(TEXT_ERROR_HTTP_TRANSFER, handle_.DescribeRoute());
+  const Handle::Server last = handle_.LastServer();
+  const bool redirected = handle_.IsRedirected();
+  const ServerAddress& server = transport_->Server;
+  return Common::Error(LINE_TAG, kTransferFailed, handle_.WithAdvice(text, result),
                        {{"requestType", method_name_},
-                        {"uri", url_},
-                        {"host", transport_->Server.Url},
-                        {"port", transport_->Server.Port},
+                        {"uri", shown_url_},
+                        {"host", redirected ? last.Host : Network::WithoutUsers(server.Url)},
+                        {"port", redirected ? last.Port : server.Port},
                         {"curlResult", number}})
       .SetCause(cause);
 }

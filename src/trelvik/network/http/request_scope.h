@@ -49,6 +49,7 @@ class RequestScope : Common::NonCopyable {
   const std::shared_ptr<TransportState> transport_;
   const char* const method_name_;
   const std::string url_;
+  const std::string shown_url_;  // without a user
   const CompletionCallback on_completion_;
   const bool wants_meters_;
   std::string body_;

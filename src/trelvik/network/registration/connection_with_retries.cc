@@ -1,14 +1,19 @@
 #include "trelvik/network/registration/connection_with_retries.h"
 
+#include <chrono>
+
 #include "trelvik/core/error.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/http/request_limits.h"
 #include "trelvik/network/registration/errors.h"
 
 namespace OrvelStorage::RegServer {
 
 XmlRpc::Value ConnectionWithRetries::Execute(const XmlRpc::MethodCall& call) {
   Common::Error last_error;
+  const auto end = std::chrono::steady_clock::now() + Http::request_limits.Attempts;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    if (attempt > 0 && std::chrono::steady_clock::now() >= end) break;
     try {
       if (!IsConnected()) Connect();
       return inner_->Execute(call);

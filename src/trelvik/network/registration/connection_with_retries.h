@@ -8,7 +8,8 @@
 namespace OrvelStorage::RegServer {
 
 // Gives each call up to ten attempts without a pause, each failed one followed by a new connection.
-// The server's faults count as failures too.
+// None begins once the time for attempts is over (http/request_limits.h). The server's faults count
+// as failures too.
 class ConnectionWithRetries final : public RpcConnection {
  public:
   static constexpr int kAttempts = 10;

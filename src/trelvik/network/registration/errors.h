@@ -11,7 +11,7 @@ inline constexpr Common::ErrorCode kRequestSigningFailed{0x2720130};
 inline constexpr Common::ErrorCode kFileCreationFailed{0x2720131};
 inline constexpr Common::ErrorCode kFileSavingFailed{0x2720132};
 // One attempt failed: the server answered with a fault, or did not answer. In the second case the
-// fields are "address" and "port" and, through a proxy, "proxyAddress", "proxyPort", "proxyUser".
+// fields are "address" and "port" and, through a proxy, "proxyAddress", "proxyPort".
 inline constexpr Common::ErrorCode kCallFailed{0x2720133};
 inline constexpr Common::ErrorCode kCertificatesLimitExceeded{0x2720134};
 // Every attempt failed; the last one's error is the cause.

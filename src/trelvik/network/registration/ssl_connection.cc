@@ -10,7 +10,6 @@
 #include "trelvik/network/registration/errors.h"
 #include "trelvik/network/registration/utils.h"
 #include "trelvik/network/sockets/host_text.h"
-#include "trelvik/network/sockets/route_text.h"
 
 namespace OrvelStorage::RegServer {
 namespace {
@@ -32,10 +31,7 @@ void CheckCaFile(const std::string& path) {
 // One libcurl handle, which keeps its connection open between calls.
 class SslConnection::Session {
  public:
-  explicit Session(const Endpoint& endpoint)
-      : route_(Network::DescribeRoute(Network::JoinHostAndPort(endpoint.Address, endpoint.Port),
-                                      endpoint.Proxy)),
-        port_(endpoint.Port) {
+  explicit Session(const Endpoint& endpoint) {
     options_.SetVerifyHost(true);
     options_.SetProxySettings(endpoint.Proxy);
     if (endpoint.CaPath.empty()) {
@@ -49,8 +45,8 @@ class SslConnection::Session {
     handle_.Set(CURLOPT_FOLLOWLOCATION, 0L);
     handle_.Set(CURLOPT_NOPROXY, "");
     handle_.Set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
-    handle_.Set(CURLOPT_URL,
-                "https://" + Network::JoinHostAndPort(endpoint.Address, endpoint.Port));
+    handle_.SetTarget("https://" + Network::JoinHostAndPort(endpoint.Address, endpoint.Port),
+                      endpoint.Port);
     headers_.AddHeader("Content-Type", "text/xml");
     handle_.Set(CURLOPT_HTTPHEADER, headers_.Get());
   }
@@ -61,10 +57,9 @@ class SslConnection::Session {
     handle_.SetBody(body);
     Http::TransportResult result;
     if (const CURLcode failure = handle_.Perform(result); failure != CURLE_OK) {
-      const Common::String text =
-          Core::FormatString(TEXT_ERROR_ORVELSTORAGE_REGSRV_NO_ANSWER, route_, handle_.ErrorText());
-      throw Common::Error(LINE_TAG, XmlRpc::kTransportError,
-                          handle_.WithAdvice(text, failure, port_));
+      const Common::String text = Core::FormatString(TEXT_ERROR_ORVELSTORAGE_REGSRV_NO_ANSWER,
+                                                     handle_.DescribeRoute(), handle_.ErrorText());
+      throw Common::Error(LINE_TAG, XmlRpc::kTransportError, handle_.WithAdvice(text, failure));
     }
     if (result.Status != Http::kOk) {
       throw Common::Error(
@@ -75,8 +70,6 @@ class SslConnection::Session {
   }
 
  private:
-  const Common::String route_;
-  const uint32_t port_;
   Http::Curl::GlobalOptions options_;
   Http::Curl::CurlHeaders headers_;
   Http::Curl::Handle handle_;
@@ -114,11 +107,7 @@ Common::Error SslConnection::ConnectionError(Common::LineTag tag,
   return {tag,
           kCallFailed,
           description,
-          {address,
-           port,
-           {"proxyAddress", proxy.Host},
-           {"proxyPort", proxy.Port},
-           {"proxyUser", proxy.User}}};
+          {address, port, {"proxyAddress", proxy.Host}, {"proxyPort", proxy.Port}}};
 }
 
 }  // namespace OrvelStorage::RegServer

@@ -104,10 +104,7 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
       if (!error) {
         reached_ = next;
       } else if (i + 1 == proxies_.size()) {
-        return {LINE_TAG,
-                kCannotConnect,
-                error.Head()->GetText(),
-                {{"proxyConnectError", error.Head()->GetNumber("connectError")}}};
+        return error;
       }
     }
 
@@ -116,7 +113,7 @@ class ConnectionOverHttpProxy final : public ConnectionEstablishmentMethod {
       return {LINE_TAG,
               kCannotConnect,
               "Connecting to the proxy has timed out",
-              {{"proxyConnectError", ETIMEDOUT}}};
+              {{"connectError", ETIMEDOUT}}};
     }
     unsigned refusal = 0;
     if (!OpenTunnel(*tunnel, host, port, static_cast<uint32_t>(left.count()), refusal)) {

@@ -48,7 +48,7 @@ TEST(HttpProxyConnection, AFailureTellsWhoCouldNotBeReachedAndWhy) {
                             const Network::HttpProxySettings& proxy) {
     std::unique_ptr<Network::StreamSocket> stream;
     const Common::Error error = method.ConnectTo(address, 100, stream);
-    return Common::ConvertToUtf8(Network::ExplainFailure(error, u"host:1", 1, proxy));
+    return Common::ConvertToUtf8(Network::ExplainFailure(error, "host:1", 1, proxy));
   };
   const auto direct = Network::MakeDirectConnection();
   const std::string refused = ": it was refused. Nothing listens there, or a firewall rejects it.";

@@ -38,32 +38,28 @@ Common::String ExplainProxyRefusal(uint64_t status, uint32_t port) {
                             status, port);
 }
 
-Common::String ExplainNoConnection(int error, Common::StringView target) {
-  if (error == ECONNREFUSED) return Core::FormatString(TEXT_NETWORK_REFUSED, target);
-  if (error == ETIMEDOUT) return Core::FormatString(TEXT_NETWORK_NO_ANSWER, target);
-  if (IsNoRoute(error)) return Core::FormatString(TEXT_NETWORK_NO_ROUTE, target);
-  return Core::FormatString(TEXT_NETWORK_CANNOT_CONNECT, target,
+Common::String ExplainNoConnection(int error, std::string_view target,
+                                   const HttpProxySettings& proxy) {
+  const Common::String peer =
+      proxy.Host.empty()
+          ? Common::ConvertFromUtf8(target)
+          : Core::FormatString(TEXT_NETWORK_PROXY_AT, JoinHostAndPort(proxy.Host, proxy.Port));
+  if (error == ECONNREFUSED) return Core::FormatString(TEXT_NETWORK_REFUSED, peer);
+  if (error == ETIMEDOUT) return Core::FormatString(TEXT_NETWORK_NO_ANSWER, peer);
+  if (IsNoRoute(error)) return Core::FormatString(TEXT_NETWORK_NO_ROUTE, peer);
+  return Core::FormatString(TEXT_NETWORK_CANNOT_CONNECT, peer,
                             std::generic_category().message(error));
 }
 
-Common::String ExplainNoConnection(int error, const HttpProxySettings& proxy) {
-  return ExplainNoConnection(
-      error, Core::FormatString(TEXT_NETWORK_PROXY_AT, JoinHostAndPort(proxy.Host, proxy.Port)));
-}
-
-Common::String ExplainFailure(const Common::Error& failure, Common::StringView target,
-                              uint32_t port, const HttpProxySettings& proxy) {
+Common::String ExplainFailure(const Common::Error& failure, std::string_view target, uint32_t port,
+                              const HttpProxySettings& proxy) {
   if (!failure) return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, target);
   if (const int status = GetNumber(failure, "proxyStatus")) {
     return ExplainProxyRefusal(status, port);
   }
-  if (const int error = GetNumber(failure, "proxyConnectError")) {
-    return ExplainNoConnection(error, proxy);
-  }
-  if (const int error = GetNumber(failure, "connectError")) {
-    return ExplainNoConnection(error, target);
-  }
-  return Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+  const int error = GetNumber(failure, "connectError");
+  return error != 0 ? ExplainNoConnection(error, target, proxy)
+                    : Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
 }
 
 bool HasNoRoute(const Common::Error& failure) {

@@ -16,15 +16,15 @@ Common::String DescribeRoute(std::string_view servers, const HttpProxySettings& 
 // A sentence on what to do about a proxy that has answered a CONNECT to `port` with `status`.
 Common::String ExplainProxyRefusal(uint64_t status, uint32_t port);
 
-// A sentence on why connecting to `target`, such as "host:443", has ended with this errno.
-Common::String ExplainNoConnection(int error, Common::StringView target);
-// The same where it was the proxy that could not be reached.
-Common::String ExplainNoConnection(int error, const HttpProxySettings& proxy);
+// A sentence on why connecting to the proxy or, without one, to `target`, such as "host:443", has
+// ended with this errno.
+Common::String ExplainNoConnection(int error, std::string_view target,
+                                   const HttpProxySettings& proxy);
 
 // A sentence on why a connection method has not reached `target`, such as "host:443", at `port`.
 // Without a failure, its name did not even resolve.
-Common::String ExplainFailure(const Common::Error& failure, Common::StringView target,
-                              uint32_t port, const HttpProxySettings& proxy);
+Common::String ExplainFailure(const Common::Error& failure, std::string_view target, uint32_t port,
+                              const HttpProxySettings& proxy);
 
 // Whether a connection method has failed because this machine has no route to the server.
 bool HasNoRoute(const Common::Error& failure);
