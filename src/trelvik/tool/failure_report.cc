@@ -1,7 +1,10 @@
 #include "trelvik/tool/failure_report.h"
 
+#include <algorithm>
 #include <iostream>
+#include <sstream>
 #include <string>
+#include <vector>
 
 #include "trelvik/core/command_line/parser.h"
 #include "trelvik/core/error_message.h"
@@ -63,6 +66,7 @@ std::string TransferHint(const Common::Error& error, const Network::HttpProxySet
 }
 
 Verdict Judge(const Common::Error& error, const Network::HttpProxySettings& proxy) {
+  if (error.Code() == kStorageServersFailed) return Judge(error.Cause(), proxy);
   if (error.Code() == kCannotGetHostList) return JudgeHostListFailure(error.Cause());
   if (error.Code() == kServersUnreachable) {
     return {ExitStatus::Unreachable,
@@ -86,22 +90,34 @@ void PointToKnowledgeBase() {
       Sorn::kKnowledgeBaseArticle));
 }
 
-std::string ShownText(const Common::Error& error, std::string_view kept_controls) {
-  return Common::ReplaceControlCharacters(Common::ConvertToUtf8(error.Head()->GetText()),
-                                          kept_controls);
-}
-
-// Fields, causes and frames push what could not be reached, and why, off a screen of 24 lines.
-void RepeatWhatFailed(const Common::Error& chain) {
-  const Common::Error error =
-      chain.Code() == kServersUnreachable ? chain : chain.Find(Http::kTransferFailed);
-  if (!error) return;
-  std::string text = ShownText(error, "\n");
-  if (const Common::Error cause = error.Cause()) text += '\n' + ShownText(cause, "");
-  Log(LOG_TAG, Logging::kError, "%s", text.c_str());
+std::string ShownText(const Common::ErrorData& record) {
+  std::string text =
+      Common::ReplaceControlCharacters(Common::ConvertToUtf8(record.GetText()), "\n");
+  // A storage request has a path too, but that is no file of this machine.
+  const auto path = record.GetAString("path");
+  const bool names_file = path && !record.GetAString("operation");
+  return names_file ? std::string(*path) + ": " + text : text;
 }
 
 }  // namespace
+
+std::string SumUp(const Common::Error& error) {
+  std::vector<std::string> lines;
+  bool is_explained = false;
+  for (auto* record = error.Head(); record != nullptr; record = record->Cause()) {
+    // Where a transfer's error explains itself, libcurl's own words add nothing.
+    if (is_explained && GetModuleCode(record->Code()) == Http::kCurlErrorModule) continue;
+    const std::string shown = ShownText(*record);
+    is_explained = shown.find('\n') != std::string::npos;
+    std::istringstream text(shown);
+    for (std::string line; std::getline(text, line);) {
+      if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
+    }
+  }
+  std::string summary;
+  for (const std::string& line : lines) summary += (summary.empty() ? "" : "\n") + line;
+  return summary;
+}
 
 ExitStatus ReportParseFailure(const Common::Error& error) {
   std::cout << Common::ConvertToUtf8(Common::FormatErrorMessage(error)) << std::endl;
@@ -119,8 +135,7 @@ ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxy
   PointToKnowledgeBase();
   const Verdict verdict = Judge(error, proxy);
   PrintTroubleShoot(verdict.hint);
-  // The hint for a failed transfer says it all.
-  if (error.Code() != Http::kTransferFailed || verdict.hint.empty()) RepeatWhatFailed(error);
+  Log(LOG_TAG, Logging::kError, "%s", SumUp(error).c_str());
   return verdict.status;
 }
 

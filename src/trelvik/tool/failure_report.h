@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "trelvik/core/error.h"
@@ -19,7 +20,11 @@ enum class ExitStatus {
 // Writes to standard output, since logging does not exist yet.
 ExitStatus ReportParseFailure(const Common::Error& error);
 
-// Logs the error that ended the run, and what the user can do about it.
+// What an error and its causes say, each line once: without the codes and places that go with it in
+// the log, and push it off a screen of 24 lines.
+std::string SumUp(const Common::Error& error);
+
+// Logs the error that ended the run, what the user can do about it, and below all that its summary.
 ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy);
 
 // The same for an exception that nobody has foreseen.

@@ -1,5 +1,7 @@
 #include "trelvik/tool/verification.h"
 
+#include <algorithm>
+
 #include "trelvik/config/resources/temporary_certificate_storage.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
@@ -15,6 +17,8 @@
 #include "trelvik/tool/checks/storage_checks.h"
 #include "trelvik/tool/console/messages.h"
 #include "trelvik/tool/console/prompts.h"
+#include "trelvik/tool/errors.h"
+#include "trelvik/tool/failure_report.h"
 
 namespace Tool {
 namespace {
@@ -69,6 +73,37 @@ Common::StringView ChooseCertificateMode(const Options& options, const Login& lo
   return mode;
 }
 
+// A server that fails or hangs does not keep the others from being tested. Then the first failure
+// is thrown, below an error that names all that failed.
+void CheckAllStorage(const Network::CertificateObject& certificate,
+                     const std::vector<Address>& storage, const Route& route, TimeLimits limits) {
+  constexpr uint32_t kMetadataTimeoutMs = 120'000;
+  limits.Storage.MetadataTimeoutCap =
+      std::min(limits.Storage.MetadataTimeoutCap, kMetadataTimeoutMs);
+  Common::Error first_failure;
+  size_t count = 0;
+  std::string names;
+  std::string reasons;  // but the first
+  for (const Address& address : storage) {
+    try {
+      CertificateBasedChecks(certificate.Clone(), address, route, limits);
+    } catch (const Common::Error& error) {
+      const std::string name = Network::JoinHostAndPort(address.Host, address.Server.Port);
+      Logging::LogError(kDebug, error);
+      Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NODE_FAILED, name, SumUp(error)));
+      if (first_failure) reasons += '\n' + SumUp(error);
+      if (!first_failure) first_failure = error;
+      names += (names.empty() ? "" : ", ") + name;
+      ++count;
+    }
+  }
+  if (count == 0) return;
+  throw Common::Error(LINE_TAG, kStorageServersFailed,
+                      Core::FormatString(TEXT_TOOL_NODES_FAILED, count, storage.size(), names) +
+                          Common::ConvertFromUtf8(reasons))
+      .SetCause(first_failure);
+}
+
 }  // namespace
 
 void Verify(const Options& options, const TimeLimits& limits) {
@@ -80,7 +115,7 @@ void Verify(const Options& options, const TimeLimits& limits) {
 
   Login login = LogIn(options, credentials, route);
   const Common::WipeOnExit wipe(login.Token.AccessToken);
-  std::vector<Address> storage = CheckServers(options, login);
+  const std::vector<Address> storage = CheckServers(options, login);
 
   const Common::StringView mode = ChooseCertificateMode(options, login);
   if (mode == kNoCertificateMode) {
@@ -90,9 +125,10 @@ void Verify(const Options& options, const TimeLimits& limits) {
   const auto certificate = mode == kAutoCertificateMode
                                ? GetCertificateObject(options.Host, login, route)
                                : GetCertificateObjectLocal(mode);
-  if (!options.AllStorage) storage.resize(1);
-  for (const Address& address : storage) {
-    CertificateBasedChecks(certificate->Clone(), address, route, limits);
+  if (options.AllStorage) {
+    CheckAllStorage(*certificate, storage, route, limits);
+  } else {
+    CertificateBasedChecks(certificate->Clone(), storage.front(), route, limits);
   }
   Log(LOG_TAG, kInformation, "Exiting.");
 }

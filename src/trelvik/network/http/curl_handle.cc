@@ -122,7 +122,8 @@ CURLcode Handle::Perform(TransportResult& result) {
   start_ = Clock::now();
   answered_ = {};
   told_.reset();
-  const CURLcode code = curl_easy_perform(easy_);
+  result_ = CURLE_OK;
+  const CURLcode code = result_ = curl_easy_perform(easy_);
   if (code == CURLE_OPERATION_TIMEDOUT) {
     const Stage stage = FindStage();
     if (stage == Stage::Connecting) return CURLE_COULDNT_CONNECT;
@@ -188,7 +189,10 @@ void Handle::TellIfSlow() {
   Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
 }
 
-bool Handle::IsRedirected() const { return InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) > 0; }
+bool Handle::IsRedirected() const {
+  return result_ != CURLE_UNSUPPORTED_PROTOCOL &&
+         InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) > 0;
+}
 
 Handle::Server Handle::LastServer() const {
   const char* last = IsRedirected() ? InfoOrZero<char*>(easy_, CURLINFO_EFFECTIVE_URL) : nullptr;
@@ -228,9 +232,11 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port), proxy_);
     }
     case CURLE_PEER_FAILED_VERIFICATION:
-      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_ADVICE);
+      return Core::FormatString(TEXT_ORVELSTORAGE_CAUSE_CERTIFICATE, ErrorText(),
+                                GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));
     case CURLE_UNSUPPORTED_PROTOCOL:
-      return IsRedirected() ? Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS) : Common::String();
+      if (InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) == 0) return {};
+      return Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS);
     default:
       return {};
   }

@@ -49,13 +49,15 @@ class Handle : Common::NonCopyable {
   // rejects. A transfer that takes long logs what it is waiting for.
   CURLcode Perform(TransportResult& result);
 
-  // The server that was asked last: where the request was redirected, another than the target. Of
-  // that address no more may be told, since it may hold a token.
+  // The server that was asked last. After a redirect, no more of its address may be told: that may
+  // hold a token.
   struct Server {
     std::string Host;
     uint32_t Port = 0;
   };
   Server LastServer() const;
+  // Whether that is another one than the target. A redirect that was not followed, since it led off
+  // HTTPS, is the target's fault.
   bool IsRedirected() const;
   // That server and the proxy, for the user.
   Common::String DescribeRoute() const;
@@ -99,6 +101,7 @@ class Handle : Common::NonCopyable {
   Clock::time_point start_;
   Progress answered_;  // when the last header came
   std::optional<Stage> told_;
+  CURLcode result_ = CURLE_OK;
   char error_text_[CURL_ERROR_SIZE] = {};
 };
 

@@ -2,7 +2,6 @@
 
 #include <json/reader.h>
 
-#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/document_size.h"
 #include "trelvik/network/http/errors.h"
@@ -25,7 +24,7 @@ Json::Value ParseJson(std::string_view body) {
 }
 
 Common::Error JsonParseError(Common::LineTag tag, std::string_view reason) {
-  return {tag, kJsonParseError, Core::FormatString(TEXT_SORN_API_ERROR_JSON_PARSE, reason)};
+  return {tag, kJsonParseError, TEXT_SORN_API_ERROR_JSON_PARSE, {{"Reason", reason}}};
 }
 
 Common::Error UnexpectedResponseError(Common::LineTag tag, Common::ErrorCode code,
