@@ -8,6 +8,7 @@
 
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/non_copyable.h"
+#include "trelvik/core/threads/per_process.h"
 #include "trelvik/core/threads/thread_id.h"
 
 namespace Common {
@@ -20,6 +21,14 @@ constexpr EventLevel kTraceLevel = EventLevel::Information;
 // and remove.
 class CompositeTraceLogic {
  public:
+  // With the parent's logics, after a fork.
+  explicit CompositeTraceLogic(const CompositeTraceLogic* parents) {
+    if (!parents) return;
+    for (const std::shared_ptr<Entry>& entry : parents->entries_) {
+      entries_.push_back(std::make_shared<Entry>(Entry{entry->Logic}));
+    }
+  }
+
   void Add(TraceLogic& logic) {
     const std::lock_guard lock(mutex_);
     if (Find(logic) == entries_.end()) entries_.push_back(std::make_shared<Entry>(Entry{&logic}));
@@ -97,8 +106,8 @@ class CompositeTraceLogic {
 };
 
 CompositeTraceLogic& Hub() {
-  static auto& hub = *new CompositeTraceLogic;
-  return hub;
+  static constinit PerProcess<CompositeTraceLogic> hub;
+  return hub.Get();
 }
 
 [[maybe_unused]] const bool kAssertionsReachTheHub = (AssertionSetLogger(&Event), true);

@@ -35,6 +35,14 @@ bool Backend::Visit::IsUnderWay(const Backend& backend) {
   return false;
 }
 
+void Backend::Inherit(const Backend& parents) {
+  inherited_ = true;
+  redirection_ = parents.redirection_;
+  links_ = parents.links_;
+  custom_properties_ = parents.custom_properties_;
+  event_callback_ = parents.event_callback_;
+}
+
 LoggingResult Backend::SetConfig(const char* channel, const ChannelConfig& config) {
   const Visit visit(*this);
   properties_ = BuildPropertyArray();

@@ -51,6 +51,10 @@ class Backend : Common::NonCopyable {
 
   virtual ~Backend() = default;
 
+  // For a new back end in a forked child, before its SetConfig: takes over the routes and free-form
+  // properties of its parent's.
+  void Inherit(const Backend& parents);
+
   // Takes a configuration of the back end's own type. It stays even when it cannot be applied.
   LoggingResult SetConfig(const char* channel, const ChannelConfig& config);
   virtual const ChannelConfig& GetConfig() const = 0;
@@ -96,6 +100,9 @@ class Backend : Common::NonCopyable {
  protected:
   explicit Backend(uint32_t backend_flags) : backend_flags_(backend_flags) {}
 
+  // Whether a parent process may still be writing the channel's files.
+  bool IsInherited() const { return inherited_; }
+
   PrefixParams GetPrefix() const { return {GetConfig().MsgPrefix, prefix_resolved_}; }
 
   // LogTrace for a HandleEvent under BF_SERIALIZE: the line is logged once the back end's lock is
@@ -121,6 +128,7 @@ class Backend : Common::NonCopyable {
   LoggingResult SetCustomProperty(std::string_view name, std::string_view value);
 
   const uint32_t backend_flags_;
+  bool inherited_ = false;
   bool prefix_resolved_ = true;
   std::string redirection_;
   std::vector<std::string> links_;

@@ -18,11 +18,21 @@ LoggingResult FileBackend::ApplyConfig(const char* channel) {
 void FileBackend::HandleEvent(LogEvent& event) {
   // At each line, looking would take longer than writing.
   const std::time_t now = std::time(nullptr);
-  if (std::exchange(last_look_, now) != now) file_.CloseIfReplaced();
+  if (std::exchange(last_look_, now) != now) {
+    file_.CloseIfReplaced();
+    if (!is_locked_ && file_.IsOpen()) is_locked_ = file_.TryLock();
+  }
   if (!file_.IsOpen() && !Open()) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
-  if (IsDueForRotation(file_, Config.MaxSize, Config.OneDay)) Rotate();
+  if (is_locked_ && IsDueForRotation(file_, Config.MaxSize, Config.OneDay)) Rotate();
+}
+
+bool FileBackend::Open() {
+  if (!IsInherited()) return file_.OpenOwn(GetPathName(), Config.Append);
+  if (!file_.OpenUnlocked(GetPathName())) return false;
+  is_locked_ = file_.TryLock();
+  return true;
 }
 
 void FileBackend::Rotate() {

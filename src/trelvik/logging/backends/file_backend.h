@@ -13,6 +13,8 @@ namespace Logging {
 // the file too large, or the first line of a new day, the file becomes the older generation and a
 // new one begins. A file that cannot be opened is tried again at every event. That somebody has
 // deleted or renamed it is noticed within a second.
+//
+// In a forked child it also writes while the parent has the file locked, and then never rotates.
 class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
  public:
   explicit FileBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
@@ -27,11 +29,12 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   std::vector<Property> BuildPropertyArray() override;
 
   std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
-  bool Open() { return file_.OpenOwn(GetPathName(), Config.Append); }
+  bool Open();
   void Rotate();
 
   const std::string home_dir_;
   FileIo file_;
+  bool is_locked_ = true;
   std::time_t last_look_ = 0;  // At whether the file is still in its place.
   std::string line_;           // Kept for its memory.
 };

@@ -52,6 +52,8 @@ bool FileFolderBackend::OpenTheOneFile() {
   // Retention deletes this file too, when it has been idle for long enough.
   if (file_.IsInPlace()) return true;
   file_.Close();
+  // A forked child writes into its parent's file.
+  if (IsInherited()) return file_.OpenUnlocked(GetPathName());
   return file_.OpenOwn(GetPathName(), /*append=*/false);
 }
 

@@ -10,6 +10,7 @@
 
 #include "platform/unique_fd.h"
 #include "trelvik/core/non_copyable.h"
+#include "trelvik/logging/host/private_fd.h"
 #include "trelvik/logging/vocabulary/constants.h"
 
 namespace Logging {
@@ -87,7 +88,7 @@ class FileIo : Common::NonCopyable {
   Attempt TryOpen(bool append);
   void Take(Platform::UniqueFd file);
 
-  Platform::UniqueFd file_;
+  PrivateFd file_;
   std::string path_;
   std::set<std::string> own_paths_;
   std::time_t last_write_time_ = 0;

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "platform/sockets.h"
+#include "trelvik/core/threads/per_process.h"
 
 namespace Logging {
 namespace {
@@ -17,7 +18,19 @@ namespace {
 constexpr size_t kMaxDatagramSize = 65536;
 
 // The ports of this process's sockets, which are so known also where the host cannot tell.
-constinit std::array<std::atomic<bool>, UINT16_MAX + 1> own_ports{};
+class OwnPorts {
+ public:
+  void Set(uint16_t port, bool own) { owners_[port] = own ? Us() : 0; }
+  bool Contain(uint16_t port) const { return owners_[port] == Us(); }
+
+ private:
+  // A forked child has none of its parent's sockets.
+  static uint32_t Us() { return Common::ForkCount + 1; }
+
+  std::array<std::atomic<uint32_t>, UINT16_MAX + 1> owners_{};
+};
+
+constinit OwnPorts own_ports;
 
 sockaddr_in ToSocketAddress(UdpAddress address) {
   sockaddr_in result{};
@@ -45,14 +58,14 @@ uint16_t UDPSocket::Bind(PortRange ports) {
     if (bind(fd.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) continue;
     Close();
     fd_ = std::move(fd);
-    own_ports[port] = true;
+    own_ports.Set(port, true);
     return port_ = port;
   }
   return 0;
 }
 
 void UDPSocket::Close() {
-  own_ports[std::exchange(port_, 0)] = false;
+  own_ports.Set(std::exchange(port_, 0), false);
   fd_ = {};
 }
 
@@ -74,7 +87,7 @@ std::optional<UDPSocket::Datagram> UDPSocket::GetData() {
   return Datagram{{buffer_.data(), static_cast<size_t>(size)}, address};
 }
 
-bool UDPSocket::IsOwn(UdpAddress sender) { return own_ports[sender.Port]; }
+bool UDPSocket::IsOwn(UdpAddress sender) { return own_ports.Contain(sender.Port); }
 
 bool UDPSocket::Trusts(UdpAddress sender) const {
   if (IsOwn(sender)) return true;

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/unique_fd.h"
 #include "trelvik/core/non_copyable.h"
+#include "trelvik/logging/host/private_fd.h"
 
 namespace Logging {
 
@@ -61,7 +61,7 @@ class UDPSocket : Common::NonCopyable {
   bool Trusts(UdpAddress sender) const;
 
  private:
-  Platform::UniqueFd fd_;
+  PrivateFd fd_;
   uint16_t port_ = 0;
   std::vector<char> buffer_;
 };

@@ -7,6 +7,7 @@
 
 #include "platform/unique_fd.h"
 #include "trelvik/core/non_copyable.h"
+#include "trelvik/logging/host/private_fd.h"
 #include "trelvik/logging/host/waitable_objects.h"
 
 namespace Logging {
@@ -49,7 +50,7 @@ class UnixPipe : Common::NonCopyable {
 
  private:
   std::string path_;
-  Platform::UniqueFd listener_;
+  PrivateFd listener_;
 };
 
 }  // namespace Logging

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "trelvik/core/threads/per_process.h"
 #include "trelvik/logging/backends/file_io.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/contain.h"
@@ -51,9 +52,8 @@ void Compress(const std::string& source, const std::string& target) {
 }  // namespace
 
 GzCompressor& GzCompressor::Instance() {
-  // Never destroyed: it is shut down while the process exits.
-  static auto* const instance = new GzCompressor;
-  return *instance;
+  static constinit Common::PerProcess<GzCompressor> instance;
+  return instance.Get();
 }
 
 void GzCompressor::Schedule(std::string source, std::string target) {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/host/private_fd.h"
 
 namespace Logging {
 namespace {
@@ -23,11 +24,15 @@ size_t StartOfLastLines(std::string_view text, int lines) {
 
 }  // namespace
 
-GzStream::GzStream(Platform::UniqueFd file, const char* mode) : stream_(gzdopen(file.Get(), mode)) {
-  if (stream_) file.Release();
+GzStream::GzStream(Platform::UniqueFd file, const char* mode)
+    : stream_(gzdopen(file.Get(), mode), Closer{file.Get()}) {
+  if (stream_) PrivateFd::Mark(file.Release());
 }
 
-void GzStream::Closer::operator()(gzFile_s* stream) const { gzclose(stream); }
+int GzStream::Closer::operator()(gzFile_s* stream) const {
+  PrivateFd::Unmark(Fd);
+  return gzclose(stream);
+}
 
 size_t GzStream::Write(std::string_view text) {
   return gzfwrite(text.data(), 1, text.size(), stream_.get());
@@ -44,7 +49,7 @@ std::string GzStream::ReadAll() {
 
 int GzStream::Close() {
   errno = EIO;  // For a failure that only repeats an earlier one.
-  const int result = gzclose(stream_.release());
+  const int result = stream_.get_deleter()(stream_.release());
   return result == Z_ERRNO ? errno : result;
 }
 

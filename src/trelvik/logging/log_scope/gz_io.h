@@ -30,7 +30,9 @@ class GzStream {
 
  private:
   struct Closer {
-    void operator()(gzFile_s* stream) const;
+    int operator()(gzFile_s* stream) const;
+
+    int Fd;
   };
 
   std::unique_ptr<gzFile_s, Closer> stream_;

@@ -49,6 +49,12 @@ void GzWriter::ApplyConfig() {
   if (file_) DarnHoles();
 }
 
+bool GzWriter::Open() {
+  if (file_ && FileIo::IsReplaced(GetPathName(0), file_.Get())) Close();
+  if (!file_) StartIo();
+  return static_cast<bool>(file_);
+}
+
 void GzWriter::StartIo() {
   const std::string path = GetPathName(0);
   // Appending, because the file may be emptied while it is open.
@@ -121,8 +127,7 @@ void GzWriter::Close() {
 // Writing
 
 void GzWriter::Write(Batch& batch) {
-  if (file_ && FileIo::IsReplaced(GetPathName(0), file_.Get())) Close();
-  if (!file_) StartIo();
+  if (!Open()) return;
   if (IsOutdated(last_write_time_)) Flush();
   while (!batch.Empty() && chunk_.IsOpen()) {
     const std::string_view text = batch.GetNextChunk(CHUNK_SIZE - chunk_length_);

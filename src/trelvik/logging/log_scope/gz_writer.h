@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/unique_fd.h"
+#include "trelvik/logging/host/private_fd.h"
 #include "trelvik/logging/log_scope/gz_io.h"
 #include "trelvik/logging/log_scope/writer.h"
 
@@ -23,6 +23,7 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   ~GzWriter() override { Close(); }
 
   void ApplyConfig() override;
+  bool Open() override;
   void Write(Batch& batch) override;
   // Ends the member, if it holds text, and rotates when that is due.
   void Flush() override;
@@ -47,7 +48,7 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   bool Truncate(int64_t size);
 
   const std::string name_;  // Of file 0, for messages.
-  Platform::UniqueFd file_;
+  PrivateFd file_;
   std::time_t last_write_time_ = 0;  // As the file had it when it was opened.
   GzStream chunk_;
   int64_t chunk_start_ = 0;

@@ -4,8 +4,10 @@
 #include <cstdio>
 #include <mutex>
 #include <set>
+#include <thread>
 #include <utility>
 
+#include "trelvik/core/threads/per_process.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/host/paths.h"
@@ -21,6 +23,9 @@ namespace {
 constexpr std::chrono::seconds kFlushPeriod{3};
 constexpr std::chrono::minutes kStatisticsPeriod{10};
 constexpr int kMaxBatchesPerTurn = 5;
+constexpr size_t kMaxWaitingText = 1 << 20;
+constexpr std::chrono::milliseconds kPauseForParent{20};
+constexpr int kMaxPausesForParent = 10;
 
 // All log scopes of the process, to keep their prefixes apart.
 struct Registry {
@@ -29,9 +34,8 @@ struct Registry {
 };
 
 Registry& Objects() {
-  // Never destroyed: channels are removed while the process exits.
-  static auto* const registry = new Registry;
-  return *registry;
+  static constinit Common::PerProcess<Registry> registry;
+  return registry.Get();
 }
 
 bool IsPrefixTaken(const LogScopeBackend& backend) {
@@ -84,6 +88,7 @@ LoggingResult LogScopeBackend::StartWriter() {
     writer_ = std::make_unique<TxtWriter>(home_dir_, *this);
   }
   debug_ = Config.Flags & OF_DEBUG;
+  waits_for_parent_ = IsInherited();
   last_flush_ = Clock::now();
   queue_.Open();  // Already for what the writer rescues from a damaged file.
   const bool started = Contain(false, [this] {
@@ -101,6 +106,12 @@ void LogScopeBackend::StopChannel() {
   FlushBuffers();
   // That flush may have been the one to open the file, and have rescued text from it.
   if (queue_.GetStatistics().Size > 0) FlushBuffers();
+  // A parent that is just ending gives its files up in a moment.
+  for (int count = 0; count < kMaxPausesForParent && waits_for_parent_; ++count) {
+    if (queue_.GetStatistics().Size == 0) break;
+    std::this_thread::sleep_for(kPauseForParent);
+    FlushBuffers();
+  }
   queue_.Close();
   LogScopeManager::Remove(*this);
   writer_.reset();
@@ -162,7 +173,7 @@ void LogScopeBackend::WorkerFunc(bool timed) {
   if (!request && !timed) return;
   const ScopedValue writing(writing_self_trace, takes_self_trace_.load());
   Contain([&] {
-    WriteData();
+    if (request || !waits_for_parent_ || Clock::now() - last_flush_ >= kFlushPeriod) WriteData();
     if (!request && Clock::now() - last_flush_ < kFlushPeriod) return;
     writer_->Flush();
     last_flush_ = Clock::now();
@@ -171,6 +182,8 @@ void LogScopeBackend::WorkerFunc(bool timed) {
 }
 
 void LogScopeBackend::WriteData() {
+  if (waits_for_parent_) waits_for_parent_ = !writer_->Open();
+  if (waits_for_parent_ && queue_.GetStatistics().Size < kMaxWaitingText) return;
   for (int count = 0; count < kMaxBatchesPerTurn; ++count) {
     Batch batch = queue_.Take();
     if (batch.Empty()) return;

@@ -16,6 +16,9 @@ namespace Logging {
 // only queues its line, and waits at 8 MiB; the thread of LogScopeManager hands the queue to the
 // channel's writer. A critical event and FlushBuffers return when all that came before them is in
 // the file.
+//
+// In a forked child, lines wait in memory, up to 1 MiB, until the parent has let go of the files; a
+// critical event does not wait for that.
 class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
  public:
   class LogWriter;
@@ -57,6 +60,7 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   std::string line_;  // Kept for its memory.
   std::atomic<uint32_t> read_count_ = 0;
   std::atomic<bool> takes_self_trace_ = false;
+  std::atomic<bool> waits_for_parent_ = false;
   Clock::time_point statistics_time_ = Clock::now();
 
   // The manager's thread uses these, and never Config: that is replaced while the old writer still

@@ -107,6 +107,19 @@ TEST_F(LogScopeTest, TheEndOfTheProcessWritesWhatIsQueued) {
   EXPECT_THAT(Gunzip("program.0.log.gz"), EndsWith("I00000000: last words\n"));
 }
 
+TEST_F(LogScopeTest, AForkedChildWaitsForNothingOfItsParent) {
+  for (int round = 0; round < 10; ++round) {
+    const std::string last = round % 2 == 0 ? "child" : "parent";
+    ASSERT_EQ(Shell("\"$WRITER\" fork " + last), 0);
+    for (const std::string& text :
+         {Gunzip("gzip.0.log.gz"), Read("plain.0.log"), Read("file.log")}) {
+      EXPECT_TRUE(text.ends_with("C00000000: " + last + '\n')) << last;
+    }
+    EXPECT_NE(Read("file.log").find("C00000000: child\n"), std::string::npos);
+    ASSERT_EQ(Shell("rm *"), 0);
+  }
+}
+
 TEST_F(LogScopeTest, RefusesLimitsThatWouldWipeItsHistory) {
   EXPECT_EQ(Tune(Scope(kPlain, 0, 10)), LOGGING_RC_INVALID_PARAM);
   EXPECT_EQ(Tune(Scope(kPlain, 100, 0)), LOGGING_RC_INVALID_PARAM);

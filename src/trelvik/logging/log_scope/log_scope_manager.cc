@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "trelvik/core/threads/per_process.h"
 #include "trelvik/logging/host/threads.h"
 #include "trelvik/logging/log_scope/log_scope_backend.h"
 
@@ -13,9 +14,8 @@ constexpr std::chrono::milliseconds kRoundPeriod{100};
 }  // namespace
 
 LogScopeManager& LogScopeManager::Instance() {
-  // Never destroyed: channels are stopped while the process exits.
-  static auto* const instance = new LogScopeManager;
-  return *instance;
+  static constinit Common::PerProcess<LogScopeManager> instance;
+  return instance.Get();
 }
 
 bool LogScopeManager::Add(LogScopeBackend& backend) {

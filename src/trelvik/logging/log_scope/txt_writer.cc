@@ -19,9 +19,13 @@ void TxtWriter::ApplyConfig() {
   if (file_.Open(GetPathName(0), /*append=*/true)) DarnHoles();
 }
 
-void TxtWriter::Write(Batch& batch) {
+bool TxtWriter::Open() {
   file_.CloseIfReplaced();
-  if (!file_.IsOpen() && !file_.Open(GetPathName(0), /*append=*/true)) return;
+  return file_.IsOpen() || file_.Open(GetPathName(0), /*append=*/true);
+}
+
+void TxtWriter::Write(Batch& batch) {
+  if (!Open()) return;
   if (IsOutdated(file_.GetLastWriteTime()) && !RotateOneDayLogs()) return;
   const int64_t limit = GetSizeLimit();
   while (!batch.Empty()) {

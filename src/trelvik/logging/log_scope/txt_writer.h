@@ -16,6 +16,7 @@ class TxtWriter final : public LogScopeBackend::LogWriter {
   TxtWriter(std::string home, LogScopeBackend& backend);
 
   void ApplyConfig() override;
+  bool Open() override;
   void Write(Batch& batch) override;
   // Lines of a plain file are counted as FileIo::Read does.
   LoggingResult ReadLog(int lines, std::string& text, uint32_t number) override;

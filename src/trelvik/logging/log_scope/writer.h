@@ -21,6 +21,8 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
 
   // Opens file 0, keeping what it holds.
   virtual void ApplyConfig() = 0;
+  // The same, unless the file is open and still in its place. False when it cannot be had.
+  virtual bool Open() = 0;
   // No event is split between two files.
   virtual void Write(Batch& batch) = 0;
   // Makes all that was written readable in the file.

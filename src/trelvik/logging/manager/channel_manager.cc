@@ -129,6 +129,20 @@ void ChannelManager::RemoveAllChannels() {
   }
 }
 
+void ChannelManager::InheritChannels(const ChannelManager& parent) {
+  settings_ = parent.settings_;
+  panic_logic_.Inherit(parent.panic_logic_);
+  map_.SetDefaultChannel(parent.map_.DefaultChannel());
+  for (const auto& [name, theirs] : parent.map_.All()) {
+    const ChannelConfig& config = theirs->GetConfig();
+    const std::shared_ptr<Backend> ours = CreateBackend(config.GetType(), settings_, *this);
+    ours->Inherit(*theirs);
+    map_.Put(name, ours);
+    ours->SetConfig(name.c_str(), config);
+    if (name == kPanicChannel) panic_logic_.Set(ours);
+  }
+}
+
 // Names
 
 // The normalised name, which now counts as used.

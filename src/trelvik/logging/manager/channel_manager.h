@@ -62,6 +62,8 @@ class ChannelManager : public GateHost {
  protected:
   void Deliver(LogEvent& event);
   void RemoveAllChannels();
+  // In a forked child: makes the parent's channels anew. With the write lock.
+  void InheritChannels(const ChannelManager& parent);
 
   MapLock lock_;
   BackendSettings settings_;  // Under the lock.

@@ -1,10 +1,9 @@
 #include "trelvik/logging/manager/logging_manager.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 
 #include "trelvik/core/debug/assertion.h"
+#include "trelvik/core/threads/per_process.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/contain.h"
 #include "trelvik/logging/host/local_time.h"
@@ -30,24 +29,42 @@ PortRange PortsOf(const InitConfig& config) {
 }  // namespace
 
 LoggingManager& Logger() {
-  static LoggingManager* const manager = [] {
-    std::atexit([] {
-      if (Logger().owner_ == getpid()) Contain([] { Logger().Stop(); });
-    });
-    return new LoggingManager;
-  }();
-  return *manager;
+  static constinit Common::PerProcess<LoggingManager> managers;
+  [[maybe_unused]] static const int registered = std::atexit([] {
+    if (managers.Exists()) Contain([] { Logger().Stop(); });
+  });
+  LoggingManager& manager = managers.Get();
+  manager.InheritOnce();
+  return manager;
 }
 
-LoggingManager::LoggingManager() : owner_(getpid()) {}
+LoggingManager::LoggingManager(const LoggingManager* parents) : parents_(parents) {
+  if (!parents) return;
+  if (parents->parents_) parents_ = parents->parents_.load();
+  cookie_ = parents->cookie_;
+  configuration_pending_ = parents->configuration_pending_.load();
+  deinitializing_ = parents->deinitializing_.load();
+  sections_ = parents->sections_.load();
+}
 
 LoggingManager::~LoggingManager() = default;
+
+void LoggingManager::InheritOnce() {
+  if (!parents_ || MapLock::IsHeldByThisThread() || OnChannelThread()) return;
+  Contain([this] {
+    const MapLock::Writing writing(lock_);
+    const LoggingManager* parents = parents_.exchange(nullptr);
+    if (!parents || parents->lock_.IsHeldForWriting()) return;
+    config_ = parents->config_;
+    steering_ = parents->steering_;
+    InheritChannels(*parents);
+  });
+}
 
 uint32_t LoggingManager::InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer,
                                       const Steering& steering) {
   if (cookie_ != 0) return 0;
   cookie_ = static_cast<uint32_t>(std::rand()) + 1;
-  owner_ = getpid();
   panic_logic_.Set(TracerRef::Adopt(panic_tracer));
   // The name and the rules of the time zone are read once: better now than in the middle of a line.
   GetProcessName();

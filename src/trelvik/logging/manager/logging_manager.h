@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sys/types.h>
-
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -24,8 +22,16 @@ struct Steering {
 
 // The channels of the process, with start-up, shutdown and the ways in for events. It works before
 // start-up and after shutdown too, only without configuration files and worker thread.
+//
+// A forked child waits for no thread or lock of its parent and leaves the parent's open files and
+// sockets alone. When it first uses logging, it makes the channels anew; it has no worker thread.
+// Only if another thread was changing the channels at the time of the fork, it begins with none.
 class LoggingManager : public ChannelManager {
  public:
+  // For Logger() alone.
+  explicit LoggingManager(const LoggingManager* parents);
+  ~LoggingManager() override;
+
   // These two are for the main thread; logging.h describes them.
   uint32_t InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer,
                         const Steering& steering);
@@ -52,16 +58,14 @@ class LoggingManager : public ChannelManager {
  private:
   friend LoggingManager& Logger();
 
-  LoggingManager();
-  ~LoggingManager() override;
-
+  void InheritOnce();
   void CompleteInitialization();
   void Stop();
 
   InitConfig config_;  // Under the lock.
   Steering steering_;  // Likewise.
   uint32_t cookie_ = 0;
-  pid_t owner_;  // A forked child must leave its parent's files, locks and sockets alone.
+  std::atomic<const LoggingManager*> parents_;  // Until the channels have been made anew.
   std::atomic<bool> configuration_pending_ = false;
   std::atomic<bool> deinitializing_ = false;
   std::atomic<uint64_t> sections_ = 0;

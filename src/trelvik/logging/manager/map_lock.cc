@@ -63,10 +63,11 @@ MapLock::Writing::Writing(MapLock& lock) : lock_(lock) {
     lock_.mutex_.LockForWriting();
   }
   ++write_depth;
+  lock_.is_written_ = true;
 }
 
 MapLock::Writing::~Writing() {
-  --write_depth;
+  if (--write_depth == 0) lock_.is_written_ = false;
   lock_.mutex_.UnlockAfterWriting();
 }
 

@@ -42,6 +42,9 @@ class MapLock {
 
   static bool IsHeldByThisThread();
 
+  // Whether the map is being changed. For a forked child, who cannot wait for its parent's lock.
+  bool IsHeldForWriting() const { return is_written_; }
+
  private:
   void BeginReading();
   void EndReading();
@@ -50,6 +53,7 @@ class MapLock {
   Common::RWMutex mutex_;
   std::mutex next_writer_;
   std::atomic<bool> writer_waits_ = false;
+  std::atomic<bool> is_written_ = false;
   Event writer_admitted_{/*manual_reset=*/true, /*signalled=*/true};
 };
 

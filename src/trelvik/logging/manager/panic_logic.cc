@@ -20,6 +20,10 @@ void PanicLogic::Report(LogEvent& event) const {
   }
 }
 
+void PanicLogic::Inherit(const PanicLogic& parents) {
+  if (parents.target_ && parents.target_->Tracer.get()) Set(parents.target_->Tracer);
+}
+
 void PanicLogic::Replace(Target target) {
   // The old target goes after the lock, since closing its file may raise a panic message.
   auto exchanged = std::make_shared<const Target>(std::move(target));

@@ -15,6 +15,8 @@ class PanicLogic {
   void Set(std::shared_ptr<Backend> backend) { Replace({std::move(backend), {}}); }
   void Set(TracerRef tracer) { Replace({nullptr, std::move(tracer)}); }
   void Clear() { Replace({}); }
+  // Takes over the tracer of a forked child's parent, if it has one.
+  void Inherit(const PanicLogic& parents);
 
   // Hands the event's text on, whatever the back end's level is.
   void Report(LogEvent& event) const;

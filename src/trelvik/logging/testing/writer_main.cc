@@ -3,7 +3,15 @@
 //   shared NAME COUNT LIMIT   the lines "NAME 0" and so on into shared.log
 //   crash TEXT                "flushed" into t.0.log.gz, then TEXT; dies with part of it written
 //   exit                      "last words" into the log of ConfigureChannels; exits unstopped
+//   fork LAST                 forks while threads log to a gzip scope, a plain one and a file; the
+//                             child writes "child" into each and, if it is not the last, the parent
+//                             waits for it and writes "parent"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -47,6 +55,44 @@ void Exit() {
   std::exit(0);
 }
 
+void LogEverywhere(int level, const char* text) {
+  for (const char* channel : {"gzip", "plain", "file"}) {
+    Log(LOG_TAG, level, Logging::Channel(channel), "%s", text);
+  }
+}
+
+int Fork(bool parent_stays) {
+  using Logging::LogScopeConfig;
+  constexpr uint32_t kNoLimit = Logging::kNoLimit;
+  Logging::TuneChannel("gzip",
+                       LogScopeConfig("gzip", kNoLimit, 3, LogScopeConfig::kChunkedGzip, false));
+  Logging::TuneChannel("plain",
+                       LogScopeConfig("plain", kNoLimit, 3, LogScopeConfig::kPlain, false));
+  Logging::TuneChannel("file", Logging::FileConfig("file.log", true, kNoLimit, false));
+  std::atomic<bool> done = false;
+  std::vector<std::jthread> threads(4);
+  for (std::jthread& thread : threads) {
+    thread = std::jthread([&] {
+      while (!done) LogEverywhere(Logging::kInformation, "noise");
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    LogEverywhere(Logging::kCritical, "child");
+    std::exit(0);
+  }
+  if (!parent_stays) _exit(0);
+  int status = -1;
+  waitpid(child, &status, 0);
+  done = true;
+  threads.clear();
+  LogEverywhere(Logging::kCritical, "parent");
+  return status;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -59,5 +105,6 @@ int main(int argc, char** argv) {
   if (mode == "shared") WriteShared(words.at(1), std::stoi(words.at(2)), std::stoi(words.at(3)));
   if (mode == "crash") Crash(words.at(1));
   if (mode == "exit") Exit();
+  if (mode == "fork") return Fork(words.at(1) != "child");
   return 0;
 }
