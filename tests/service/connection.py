@@ -28,6 +28,7 @@ class Connection:
     def __init__(self, site, server, sock):
         self.site = site
         self.server = server
+        self.side = side_of(server)
         self.address = sock.getsockname()[0]
         self.link = Link(sock)
         self.record = site.journal.open_connection(server, self.address)
@@ -111,14 +112,14 @@ class Connection:
         if effects.get("do") in ENDINGS and "after_bytes" not in effects:
             raise Hangup(effects["do"])
         if effects.get("do") == "stop_after":
-            self.site.switchboard.stop_listening(side_of(self.server))
+            self.site.switchboard.stop_listening(self.side)
 
     def _hang_up(self, how):
         if how != "closed":
             self.site.journal.count(f"{self.server}.cuts")
         if how == "stop":
-            self.site.switchboard.stop_listening(side_of(self.server))
-            self.site.switchboard.drop_connections(side_of(self.server))
+            self.site.switchboard.stop_listening(self.side)
+            self.site.switchboard.drop_connections(self.side)
         if how == "silence":
             with contextlib.suppress(Hangup):
                 self.link.wait()

@@ -1,9 +1,12 @@
 """The bytes of one accepted connection, with or without TLS, and the ways they can be hindered."""
 
 import contextlib
+import ctypes
+import fcntl
 import select
 import socket
 import struct
+import termios
 import time
 
 _POLL_SECONDS = 0.02
@@ -11,6 +14,7 @@ _PAUSE_BETWEEN_PIECES = 0.005
 _LINGER_SECONDS = 2
 _STEPS_PER_SECOND = 20  # how finely a limited rate is spread
 _CHUNK = 16384
+_SO_ATTACH_FILTER = 26
 
 
 class Hangup(Exception):
@@ -23,6 +27,10 @@ class Hangup(Exception):
 
 class Breach(Exception):
     """The client broke the protocol. Its connection is closed and its test fails."""
+
+
+def _bytes_under_way(sock):
+    return struct.unpack("i", fcntl.ioctl(sock, termios.TIOCOUTQ, bytes(4)))[0]
 
 
 class _Hindrance:
@@ -52,7 +60,7 @@ class _Hindrance:
 
 
 class Link:
-    """Belongs to the thread that serves the connection; only `abort` may be called by others."""
+    """Belongs to the thread that serves the connection; others may only `abort` or `strand` it."""
 
     def __init__(self, sock):
         sock.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
@@ -61,6 +69,7 @@ class Link:
         self._ahead = bytearray()
         self._hindrances = []
         self._aborted = False
+        self._stranded = False
 
     def start_tls(self, context):
         """Raises `Hangup` if the client only probes the port, and `OSError` if TLS fails."""
@@ -118,6 +127,8 @@ class Link:
 
     def wait_for_input(self, alarm, seconds):
         """Whether there is input. Waits for it, for the descriptor `alarm`, or for the time."""
+        if self._stranded:
+            raise Hangup("silence")
         if self.has_input():
             return True
         poller = select.poll()
@@ -148,6 +159,17 @@ class Link:
         with contextlib.suppress(OSError):
             self._raw.shutdown(socket.SHUT_RDWR)
 
+    def strand(self):
+        """From now on no packet passes, and neither end is told."""
+        self._stranded = True
+        # What the client has not acknowledged would be sent again, and be a sign of life.
+        deadline = time.monotonic() + _LINGER_SECONDS
+        while time.monotonic() < deadline and _bytes_under_way(self._raw):
+            time.sleep(_POLL_SECONDS / 10)
+        take_nothing = ctypes.create_string_buffer(struct.pack("HBBI", 0x06, 0, 0, 0))
+        program = struct.pack("HP", 1, ctypes.addressof(take_nothing))
+        self._raw.setsockopt(socket.SOL_SOCKET, _SO_ATTACH_FILTER, program)
+
     def linger(self):
         """Lets the client read our last words: closing over unread input would reset it."""
         with contextlib.suppress(OSError):
@@ -166,6 +188,8 @@ class Link:
         return self._transfer(self.sock.recv_into, view)
 
     def _transfer(self, operation, view, sending=False):
+        if self._stranded:
+            raise Hangup("silence")
         for hindrance in self._hindrances:
             view = view[: hindrance.allow(len(view), sending)]
         try:

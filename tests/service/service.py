@@ -171,6 +171,11 @@ class Service:
         self._site.switchboard.drop_connections()
 
     @command
+    def strand_connections(self):
+        """From now on all packets of the open connections are lost. New connections work."""
+        self._site.switchboard.strand_connections()
+
+    @command
     def stop(self):
         """Drops all connections and refuses new ones until `resume`."""
         self._site.switchboard.stop_listening()

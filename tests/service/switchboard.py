@@ -102,8 +102,13 @@ class Switchboard:
 
     def drop_connections(self, side="service"):
         for connection in self._threads.copy():
-            if side_of(connection.server) == side:
+            if connection.side == side:
                 connection.link.abort()
+
+    def strand_connections(self):
+        for connection in self._threads.copy():
+            if connection.side == "service":
+                connection.link.strand()
 
     def close(self):
         for side in "service", "proxy":

@@ -201,6 +201,7 @@ LOCKED = "0x00980410"
 QUOTA_EXCEEDED = "0x0098005D"
 TRY_AGAIN = "0x00980074"
 UNAVAILABLE_IN_V2 = -40
+GATEWAY_ERROR = -9  # likewise
 
 
 # fmt: off
@@ -685,6 +686,10 @@ class Waiting(Table, ToolTest):
             Run("the file is locked", "", 2,
                 [waiting("The file is locked."), "| The file is locked.…"],
                 scenario=alice() | faults(gateway("open", code=LOCKED)), limits=SHORT)),
+        Run("the server refuses every write, -v2", "-v2", 2,
+            ["Starting writing test...", "| Caused by error 0x29b0009: …"],
+            never=["…The connection stands, but the answer has not come. …"], pending=True,
+            scenario=alice() | faults(gateway("append", code=GATEWAY_ERROR)), limits=SHORT),
         Run("the server puts the request off", "", 2, [waiting(PUT_OFF), f"| {PUT_OFF}…"],
             scenario=faults(gateway("space_usage", code=TRY_AGAIN)), limits=SHORT),
         Run("the server puts the request off, -v2", "-v2", 2, [waiting(PUT_OFF), f"| {PUT_OFF}…"],

@@ -1,9 +1,12 @@
 """Version 2 of the gateway, against a client that packs every byte by hand."""
 
+import fcntl
 import os
 import socket
 import ssl
 import struct
+import sys
+import termios
 import unittest
 from pathlib import Path
 
@@ -14,6 +17,7 @@ from .gateway_client import text
 REQUEST, SERVICE, PRIVATE = b"FPPF", b"SVC\0", b"SVCL"
 OPEN_WRITE, CLAIM, CLOSE, PREAD, PWRITE, SYNC, DIRLIST, RENAME = 11, 12, 13, 20, 21, 25, 30, 34
 PATH = b"/1#alice/1/a\0"
+LIST_ONE = struct.pack(">3H", 0, 11, 1) + b"/1#alice/1\0\0"
 
 
 class Client:
@@ -107,8 +111,7 @@ class Version2Test(unittest.TestCase):
         client.connect()
         client.send(RENAME, rename, seq=0)
         self.assertEqual(client.answer(), b"")
-        listing = client.call(DIRLIST, struct.pack(">3H", 0, 11, 1) + b"/1#alice/1\0\0")
-        self.assertEqual(listing, b"\0\0\1\2\0\2b\0")
+        self.assertEqual(client.call(DIRLIST, LIST_ONE), b"\0\0\1\2\0\2b\0")
         self.assertEqual(self.service.counter("gateway.rename"), 1)
 
     def test_a_stale_handle_and_a_gap_are_breaches(self):
@@ -118,3 +121,16 @@ class Version2Test(unittest.TestCase):
             self.assertRaises(ConnectionError, client.answer)
             self.assertIn(words, self.service.take_breaches()[0])
             client.connect()
+
+    def test_a_stranded_link_gives_no_sign_of_life_and_a_new_one_works(self):
+        client = self.start()
+        self.assertEqual(client.call(DIRLIST, LIST_ONE)[:2], b"\0\0")
+        self.service.strand_connections()
+        client.send(DIRLIST, LIST_ONE, seq=1)
+        client.sock.settimeout(0.5)
+        self.assertRaises(TimeoutError, client.answer)
+        under_way = fcntl.ioctl(client.sock, termios.TIOCOUTQ, bytes(4))
+        self.assertGreater(int.from_bytes(under_way, sys.byteorder), 64)  # never acknowledged
+        client.connect()
+        client.send(DIRLIST, LIST_ONE, seq=1)
+        self.assertEqual(client.answer()[:2], b"\0\0")

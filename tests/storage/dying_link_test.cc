@@ -1,0 +1,93 @@
+// Links that die in ways of which nobody is told, and that die again and again.
+
+#include "libkiv_io/format.h"
+#include "tests/storage/testing/storage_test_base.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Until a dead link is given up. Shorten it together with the clients' own time.
+constexpr auto kLinkTimeout = 30s;
+constexpr double kSoonAfter = kLinkTimeout.count() + 15;
+
+class DyingLinks : public StorageTest {
+ protected:
+  int Stat() {
+    orvel_file_info info;
+    return In([&] { return orvel_file_get_info_path(client_, "/1/b", &info); });
+  }
+};
+
+IN_BOTH_VERSIONS(DyingLinksInBoth, DyingLinks);
+
+// As after a changed network, or in a router that has forgotten the connection.
+TEST_P(DyingLinksInBoth, DISABLED_ARequestOutlivesALinkWhosePacketsAreLost) {
+  StartWithFiles();
+  ASSERT_EQ(Stat(), 0);
+  service_->Tell("strand_connections");
+  const Stopwatch watch;
+  EXPECT_EQ(Stat(), 0);
+  EXPECT_EQ(Stat(), 0);
+  EXPECT_LT(watch.Seconds(), kSoonAfter);
+}
+
+TEST_P(DyingLinksInBoth, DISABLED_AWriteOutlivesALinkWhosePacketsAreLost) {
+  Start();
+  const std::string data = RandomBytes(12 * kMiB);
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, data.substr(0, 6 * kMiB)), 0);
+  service_->Tell("strand_connections");
+  const Stopwatch watch;
+  ASSERT_EQ(Append(file, data.substr(6 * kMiB)), 0);
+  ASSERT_EQ(Sync(file), 0);
+  EXPECT_LT(watch.Seconds(), kSoonAfter);
+  EXPECT_TRUE(Stored("/1/a") == data);
+}
+
+// It still acknowledges probes, so the link is not dead.
+TEST_F(Version2Test, DISABLED_AGatewayThatTakesNoDataKeepsItsLink) {
+  Start(R"({"faults": [{"request": "append", "nth": 2, "do": "stop_reading"}]})");
+  const std::string data = RandomBytes(24 * kMiB);
+  orvel_file* file = Open("/1/a");
+  auto written = Meanwhile([&] {
+    const int error = Append(file, data);
+    return error ? error : Sync(file);
+  });
+  EXPECT_EQ(written.wait_for(kLinkTimeout + 10s), std::future_status::timeout);
+  EXPECT_EQ(Count("connections"), 1);
+  service_->Release();
+  EXPECT_EQ(written.get(), 0);
+  EXPECT_TRUE(Stored("/1/a") == data);
+  EXPECT_EQ(Count("connections"), 1);
+}
+
+TEST_P(DyingLinksInBoth, DISABLED_LinksThatCarryLittleStillGetAllAcross) {
+  constexpr int kEach = kMiB * 5 / 4;
+  Start(kiv_format(
+      R"({"faults": [{"server": "gateway", "request": "connect", "after_bytes": %d}]})", kEach));
+  const std::string data = RandomBytes(8 * kMiB);
+  orvel_file* file = Open("/1/a");
+  const Stopwatch watch;
+  ASSERT_EQ(Append(file, data), 0);
+  ASSERT_EQ(Sync(file), 0);
+  EXPECT_TRUE(Stored("/1/a") == data);
+  const double writing = watch.Seconds();
+  EXPECT_LT(writing, 20);
+  EXPECT_TRUE(Read(file, 0, 4 * kMiB) == data.substr(0, 4 * kMiB));
+  EXPECT_TRUE(Read(file, 4 * kMiB, 4 * kMiB) == data.substr(4 * kMiB));
+  EXPECT_LT(watch.Seconds() - writing, 20);
+}
+
+TEST_F(Version2Test, DISABLED_WhoeverWritesLearnsWhyTheGatewayRefuses) {
+  for (const int code : {KIV_ERR_GATEWAY, KIV_ERR_RESOURCE_LIMIT}) {
+    SCOPED_TRACE(code);
+    Start(kiv_format(R"({"faults": [{"request": "append", "code": %d}]})", -code));
+    orvel_file* file = Open("/1/a");
+    ASSERT_EQ(Append(file, "data"), 0);
+    EXPECT_EQ(Sync(file, 5000), -code);
+    EXPECT_EQ(Close(file, 5000), -code);
+  }
+}
+
+}  // namespace
