@@ -65,6 +65,7 @@ _TOP = {
         "typical_sample_size": MIB,
         "read_sample_size": MIB,
         "lease": 60,
+        "locked_reads": False,
         "optional_open_feature": True,
         "flat_listing": False,
         "snapshot_lifetime": 24,

@@ -8,6 +8,7 @@ from pathlib import Path
 
 from . import names, scenario as scenarios, scratch
 from .authority import der_of, openssl
+from .gateway import store as stores
 from .site import Site, described
 from .tls import subject_of
 
@@ -160,6 +161,12 @@ class Service:
     def expire_locks(self):
         for account in self._site.accounts.values():
             account.store.expire_locks()
+
+    @command
+    def leave_lock(self, path, seconds, account="alice"):
+        """A lock for writing on the file, such as "1/a", as a killed client leaves it behind."""
+        store = self._site.accounts[account].store
+        store.open(path, stores.WRITE, create=False, replace_locks=False, lease=seconds)
 
     @command
     def forget_sessions(self):

@@ -36,7 +36,9 @@ def _open(call):
     if flags & _CREATE:
         call.require_writable()
     store, path = call.locate()
-    lock_id = store.open(path, level, flags & _CREATE, flags & _REPLACE_LOCKS)
+    lock_id = store.open(
+        path, level, flags & _CREATE, flags & _REPLACE_LOCKS, client=call.client_id
+    )
     if flags & _TRUNCATE:
         store.truncate(path)
     return store.stat(path) | {"lock_id": lock_id}

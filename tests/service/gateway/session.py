@@ -16,6 +16,7 @@ class Call:
         self.connection = session.connection
         self.link = session.connection.link
         self.view = session.view
+        self.client_id = session.client_id
         self.capabilities = session.capabilities
         self.settings = session.connection.site.settings["gateway"]
         self.message = message
@@ -58,6 +59,7 @@ class Session:
         self.connection = connection
         self.view = None
         self.capabilities = None
+        self.client_id = None
         self._expected = "handshake"  # the only request that may come next, if there is one
         self._invoke_ids = set()
         self._reading = None  # the file of a read that had another request right behind it
@@ -148,6 +150,7 @@ class Session:
         self.capabilities = dict(call.settings["capabilities"])
         subject = self.connection.record.get("subject")
         offer = handshake.read_offer(call.fields)
+        self.client_id = offer.client_id
         if offer.sends_token:
             self._expected = "install_jwt"
         elif subject:

@@ -15,7 +15,7 @@ DIRECTORY, FILE = 1, 2
 
 _ZEROS = bytes(1 << 20)
 
-Lock = collections.namedtuple("Lock", "level expiry")
+Lock = collections.namedtuple("Lock", "level expiry client")
 
 
 class _FileState:
@@ -129,8 +129,8 @@ class Store:
 
     # Locks
 
-    def open(self, path, level, create, replace_locks, lease=None):
-        """Takes a new lock and returns its id."""
+    def open(self, path, level, create, replace_locks, lease=None, client=None):
+        """Takes a new lock for the client, and returns its id."""
         with self._mutex:
             if create:
                 self._create(path)
@@ -140,7 +140,7 @@ class Store:
                     raise Refusal(codes.LOCKED)
                 del state.locks[rival]
             lock_id = int.from_bytes(os.urandom(8), "little") or 1
-            state.locks[lock_id] = self._new_lease(level, lease)
+            state.locks[lock_id] = self._new_lease(level, client, lease)
             return lock_id
 
     def level_of(self, path, lock_id):
@@ -149,6 +149,12 @@ class Store:
         if not lock:
             raise Refusal(codes.WRONG_LOCK)
         return lock.level
+
+    def require_lock_of(self, path, client):
+        with self._mutex:
+            locks = self._states[path].live_locks().values()
+        if client not in {lock.client for lock in locks}:
+            raise Refusal(codes.WRONG_LOCK)
 
     def require_write_lock(self, path, lock_id):
         if self.level_of(path, lock_id) == READ:
@@ -159,7 +165,8 @@ class Store:
             self.level_of(path, lock_id)
             if self._states[path].rivals(level, own=lock_id):
                 raise Refusal(codes.LOCKED)
-            self._states[path].locks[lock_id] = self._new_lease(level)
+            locks = self._states[path].locks
+            locks[lock_id] = self._new_lease(level, locks[lock_id].client)
 
     def unlock(self, path, lock_id):
         with self._mutex:
@@ -214,8 +221,9 @@ class Store:
             (self.folder / path).rename(self.folder / target)
             self._states[target] = self._states.pop(path)
 
-    def _new_lease(self, level, seconds=None):
-        return Lock(level, time.monotonic() + (seconds or self._settings["gateway"]["lease"]))
+    def _new_lease(self, level, client, seconds=None):
+        seconds = seconds or self._settings["gateway"]["lease"]
+        return Lock(level, time.monotonic() + seconds, client)
 
     def _create(self, path):
         real = self.folder / path

@@ -79,6 +79,8 @@ def _read(call):
     offset, length = call.fields["offset"], call.fields["length"]
     if offset + length >= 2**64:
         raise Breach(f"a read of {length} bytes at {offset} wraps")
+    if call.settings["locked_reads"]:
+        store.require_lock_of(path, call.client_id)
     with open(store.open_descriptor(path, os.O_RDONLY), "rb", buffering=0) as file:
         told = call.answer({"sample_size": call.settings["read_sample_size"]})
         left_in_file = max(0, os.fstat(file.fileno()).st_size - offset)

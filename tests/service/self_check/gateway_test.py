@@ -107,6 +107,23 @@ class GatewayTest(unittest.TestCase):
         time.sleep(0.1)
         self.assertRaisesRegex(Refused, "980411", self.connect().call, wire.LOCK, locked + b"\1")
 
+        self.service.leave_lock("1/a", 0.2)
+        self.assertRaisesRegex(Refused, "980410", self.connect().open, "a")
+        time.sleep(0.2)
+        self.connect().open("a")
+
+    def test_a_read_can_need_the_clients_lock(self):
+        self.start(gateway={"locked_reads": True}, accounts={"alice": {"files": {"1/a": "text"}}})
+        client = self.connect()
+        client.open("a", level=0)
+        for code in None, "980411":
+            client.ask_to_read("a", (0, 4))
+            if code:
+                self.assertRaisesRegex(Refused, code, client.take_samples)
+            else:
+                self.assertEqual(client.take_samples(), b"text")
+            self.service.expire_locks()
+
     def test_refusals(self):
         self.start(
             accounts={

@@ -15,7 +15,8 @@ from tests.service import Service
 from .gateway_client import text
 
 REQUEST, SERVICE, PRIVATE = b"FPPF", b"SVC\0", b"SVCL"
-OPEN_WRITE, CLAIM, CLOSE, PREAD, PWRITE, SYNC, DIRLIST, RENAME = 11, 12, 13, 20, 21, 25, 30, 34
+OPEN_WRITE, CLAIM, CLOSE, PREAD, PWRITE, PUNCH, SYNC = 11, 12, 13, 20, 21, 24, 25
+DIRLIST, RENAME = 30, 34
 PATH = b"/1#alice/1/a\0"
 LIST_ONE = struct.pack(">3H", 0, 11, 1) + b"/1#alice/1\0\0"
 
@@ -100,6 +101,20 @@ class Version2Test(unittest.TestCase):
         self.assertEqual(client.call(PREAD, struct.pack(">QQIH", 1, 1, 9, 0)), b"bcd")
         self.assertEqual(client.call(CLOSE, struct.pack(">Q", 1)), b"")
         self.assertEqual((self.folder / "1/a").read_bytes(), b"abcd")
+
+    def test_punching_gives_the_writer_its_room_back(self):
+        client = self.start(accounts={"alice": {"quota": 4}})
+        opened = client.call(OPEN_WRITE, struct.pack(">HH", 1, len(PATH)) + PATH)
+        writer = opened[:8] + opened[16:24]
+
+        def write(offset):
+            return client.call(PWRITE, writer + struct.pack(">QIHB", offset, 4, 0, 0), b"data")
+
+        self.assertEqual(write(0), bytes(8))
+        client.call(SYNC, writer + struct.pack(">QH", 4, 0))
+        self.assertEqual(client.call(PUNCH, writer + struct.pack(">HQQ", 1, 0, 4)), b"")
+        self.assertEqual(write(4), struct.pack(">Q", 4))
+        self.assertEqual(write(8), -300)
 
     def test_a_request_runs_once_and_its_answer_reaches_the_next_link(self):
         client = self.start(

@@ -68,8 +68,9 @@ orvel_client* StorageTest::NewClient(const ClientOptions& options) {
   remote_orvel_client_set_ident(client_, "storage test", 1, 2, 3);
   if (version_ != 0) remote_orvel_client_set_allowed_protos(client_, version_);
   if (options.token.empty()) {
-    const std::string pem = service_->ClientCertificate(options.certificate).Pem;
-    EXPECT_EQ(remote_orvel_client_load_auth_from_pem_file(client_, pem), 0);
+    const auto certificate = service_->ClientCertificate(options.certificate);
+    EXPECT_EQ(remote_orvel_client_load_auth_from_pem_file(client_, certificate.Pem), 0);
+    certificate_ = certificate.CertificatePem;
   } else {
     remote_orvel_client_set_jwt(client_, options.token);
   }

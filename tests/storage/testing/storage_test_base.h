@@ -101,7 +101,8 @@ class StorageTest : public testing::Test {
   RunningProcess process_;
   std::optional<TestSupport::StandIn> service_;
   orvel_client* client_ = nullptr;
-  unsigned version_ = 0;  // The one that new clients insist on, if any.
+  std::string certificate_;  // The path of the newest client's, for revoking it.
+  unsigned version_ = 0;     // The one that new clients insist on, if any.
 
  private:
   void ReleaseAll();

@@ -1,0 +1,237 @@
+// Backups on the service, after one that has ended badly.
+
+#include "libvornik/archive.h"
+
+#include "libkiv_io/format.h"
+#include "libvornik/item_list.h"
+#include "libvornik/orvel.h"
+#include "libvornik/pages/cache.h"
+#include "libvornik/slice.h"
+#include "libvornik/stream.h"
+#include "libvornik/upkeep.h"
+#include "tests/storage/testing/storage_test_base.h"
+
+namespace {
+
+constexpr char kName[] = "test.qmrf";
+constexpr char kPath[] = "1/test.qmrf";
+
+int First(int result, int later) { return result != 0 ? result : later; }
+
+// All but the fixtures run in a coroutine.
+class OpenArchive {
+ public:
+  OpenArchive(orvel_client* client, uint32_t mode) {
+    EXPECT_EQ(ar_io_open_orvel_dir_cl(client, "/1", &dir_, nullptr), 0);
+    archive_set_punch_hole_thresholds(ar_, 0, 0, 0);
+    result_ = archive_open(ar_, dir_, kName, mode, nullptr);
+  }
+  OpenArchive(const OpenArchive&) = delete;
+  OpenArchive& operator=(const OpenArchive&) = delete;
+  ~OpenArchive() {
+    if (archive_is_opened(ar_)) Close();
+    archive_free(ar_);
+    ar_io_dir_put(dir_);
+  }
+
+  int result() const { return result_; }
+  int Close() { return archive_close(ar_, nullptr); }
+  operator archive*() const { return ar_; }
+
+ private:
+  archive* ar_ = archive_alloc();
+  ar_io_dir* dir_ = nullptr;
+  int result_ = 0;
+};
+
+int Write(archive* ar, const std::string& data) {
+  ar_item* item = nullptr;
+  constexpr int kFlags = KIV_O_RDWR | KIV_O_CREAT | KIV_O_TRUNC;
+  if (int result = archive_item_open(ar, "data", 0, kFlags, &item)) return result;
+  ar_stream* stream = nullptr;
+  int result = archive_item_get_write_stream(item, 0, &stream);
+  if (result == 0) {
+    result = archive_stream_write(stream, 0, data.data(), data.size(), 0);
+    result = First(result, archive_stream_close(stream));
+  }
+  if (result == 0) result = archive_item_complete(item);
+  return First(result, archive_item_close(item));
+}
+
+int BackUp(archive* ar, const std::string& data) {
+  if (archive_slice_unfinished(ar)) return archive_slice_cleanup(ar);
+  if (int result = archive_slice_create(ar, AR_SLICE_FULL)) return result;
+  if (int result = Write(ar, data)) return result;
+  if (int result = archive_slice_finish(ar)) return result;
+  return archive_commit(ar);
+}
+
+// What the slice holds from `offset` on, read from the service; a failure is a text.
+std::string Restore(archive* ar, uint32_t slice_id, uint64_t offset, size_t size) {
+  ar_page_cache_purge(ar_get_global_page_cache());
+  ar_item_list list{.slice_id = slice_id};
+  std::string data(size, '\0');
+  int result = ar_item_list_start(ar, &list);
+  if (result > 0) {
+    ar_item* item = archive_item_open_by_info(ar, &list.item);
+    result = archive_item_read_simple(item, 0, offset, data.data(), data.size());
+    archive_item_close(item);
+  }
+  ar_item_list_release(&list);
+  return result == static_cast<int>(size) ? data : "failure " + std::to_string(result);
+}
+
+int Validate(archive* ar) {
+  return First(archive_validate_trees(0, ar, nullptr),
+               archive_validate_segments(0, ar, 0, nullptr));
+}
+
+class Backups : public StorageTest {
+ protected:
+  static constexpr uint64_t kQuota = 24 * kMiB;
+
+  // Opens the archive, works on it and closes it.
+  int Use(uint32_t mode, const std::function<int(archive*)>& work) {
+    return In([&] {
+      OpenArchive ar(client_, mode);
+      if (ar.result() != 0) return ar.result();
+      const int result = work(ar);
+      return First(result, ar.Close());
+    });
+  }
+  int AddBackup(const std::string& data) {
+    return Use(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) { return BackUp(ar, data); });
+  }
+
+  // Two backups, and a third that has met the quota and filled the account to its last byte.
+  void FillAccount() {
+    Start(kiv_format(R"({"accounts": {"alice": {"quota": %lu}}})", kQuota));
+    ASSERT_EQ(AddBackup(first_), 0);
+    ASSERT_EQ(AddBackup(second_), 0);
+    ASSERT_EQ(AddBackup(RandomBytes(2 * kQuota, 3)), AR_ERR_NO_SPACE);
+    const uint64_t stored = service_->Tell("files")[kPath]["ondisk_size"].asUInt64();
+    service_->Tell("change_account", kiv_format(R"({"used": %lu})", kQuota - stored));
+  }
+
+  const std::string first_ = RandomBytes(8 * kMiB, 1);
+  const std::string second_ = RandomBytes(4 * kMiB, 2);
+};
+
+IN_BOTH_VERSIONS(BackupsInBoth, Backups);
+
+TEST_P(BackupsInBoth, DISABLED_AFullAccountCanBeEmptied) {
+  FillAccount();
+  EXPECT_EQ(Use(AR_MODE_APPEND, [](archive* ar) { return archive_slice_rm(ar, 1, nullptr); }), 0);
+  EXPECT_EQ(AddBackup(first_), 0);
+  EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
+}
+
+TEST_F(Backups, DISABLED_ARestoreGoesOnWhileAFullAccountIsEmptied) {
+  version_ = kOrvelProtoV2;
+  FillAccount();
+  orvel_client* writer = NewClient();
+  orvel_client* reader = NewClient();
+  In([&] {
+    OpenArchive restore(reader, AR_MODE_READONLY);
+    ASSERT_EQ(restore.result(), 0);
+    EXPECT_EQ(Restore(restore, 2, 0, kMiB), second_.substr(0, kMiB));
+    {
+      OpenArchive ar(writer, AR_MODE_APPEND);
+      ASSERT_EQ(ar.result(), 0);
+      EXPECT_EQ(archive_punch_holes(ar), 0);
+      EXPECT_EQ(ar.Close(), 0);
+    }
+    EXPECT_TRUE(Restore(restore, 2, kMiB, 3 * kMiB) == second_.substr(kMiB));
+  });
+}
+
+TEST_P(BackupsInBoth, DISABLED_AWriterKilledAfterPunchingTheTailLeavesTheLastCommit) {
+  FillAccount();
+  service_->SetFaults(R"([{"request": "append", "code": "0x0098005D"}])");
+  EXPECT_EQ(AddBackup("more"), AR_ERR_NO_SPACE);
+  EXPECT_GE(Count("punch_holes"), 1);
+  service_->SetFaults("[]");
+  EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
+  EXPECT_EQ(Use(AR_MODE_READONLY,
+                [&](archive* ar) {
+                  EXPECT_EQ(archive_get_slice_cnt(ar), 2);
+                  EXPECT_TRUE(Restore(ar, 1, 0, first_.size()) == first_);
+                  return 0;
+                }),
+            0);
+}
+
+// The pauses of the open end where they end; a lock lives for up to a minute.
+TEST_P(BackupsInBoth, DISABLED_TheNextBackupOutlastsTheLockOfAKilledOne) {
+  Start();
+  ASSERT_EQ(AddBackup("first"), 0);
+  service_->Tell("leave_lock", kiv_format(R"({"path": "%s", "seconds": 62})", kPath));
+  EXPECT_EQ(AddBackup("second"), 0);
+}
+
+TEST_P(BackupsInBoth, DISABLED_ACloseBehindTheCallersDeadlineGivesTheLockBack) {
+  Start();
+  In([&] {
+    OpenArchive ar(client_, AR_MODE_APPEND | AR_OPEN_CREATE);
+    EXPECT_EQ(BackUp(ar, "data"), 0);
+    kiv_co_ctx_set_timeout_(1);
+    kiv_co_sleep(5);
+    EXPECT_EQ(ar.Close(), 0);
+  });
+  EXPECT_EQ(Locks(kPath), "");
+  EXPECT_EQ(AddBackup("more"), 0);
+}
+
+TEST_P(BackupsInBoth, DISABLED_ACertificateRevokedInTheMiddleIsNamed) {
+  Start();
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, "first"), 0);
+  ASSERT_EQ(Sync(file), 0);
+  service_->Tell("revoke", kiv_format(R"({"certificate": "%s"})", certificate_.c_str()));
+  service_->Tell("drop_connections");
+  const Stopwatch watch;
+  Append(file, "second");
+  EXPECT_EQ(Sync(file), -KIV_ERR_SSL_CERT_REVOKED);
+  EXPECT_EQ(TryOpen("/1/b", kCreate), -KIV_ERR_SSL_CERT_REVOKED);
+  EXPECT_LT(watch.Seconds(), 15);
+}
+
+// Under version 1 a lock lapses while the network, or the process, is away for a minute.
+class Lapsed : public Backups {
+ protected:
+  Lapsed() { version_ = kOrvelProtoV1; }
+
+  // Restores the first backup, whose second half it reads after the lock has lapsed.
+  void RestoreAround(const std::function<void()>& meanwhile, const std::string& second_half) {
+    Start(R"({"gateway": {"locked_reads": true}})");
+    ASSERT_EQ(AddBackup(first_), 0);
+    ASSERT_EQ(AddBackup(second_), 0);
+    orvel_client* writer = client_;
+    orvel_client* reader = NewClient();
+    client_ = writer;
+    In([&] {
+      OpenArchive restore(reader, AR_MODE_READONLY);
+      ASSERT_EQ(restore.result(), 0);
+      const size_t half = first_.size() / 2;
+      EXPECT_TRUE(Restore(restore, 1, 0, half) == first_.substr(0, half));
+      service_->Tell("expire_locks");
+      meanwhile();
+      EXPECT_TRUE(Restore(restore, 1, half, half) == second_half);
+    });
+  }
+};
+
+TEST_F(Lapsed, DISABLED_ARestoreWhoseLockHasLapsedGoesOn) {
+  RestoreAround([] {}, first_.substr(first_.size() / 2));
+}
+
+TEST_F(Lapsed, DISABLED_ARestoreEndsIfItsBytesMayHaveBeenPunched) {
+  const auto remove = [&] {
+    OpenArchive ar(client_, AR_MODE_APPEND);
+    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    EXPECT_GE(Count("punch_holes"), 1);
+  };
+  RestoreAround(remove, "failure " + std::to_string(AR_ERR_CHANGED));
+}
+
+}  // namespace
