@@ -22,7 +22,8 @@ struct archive;
 TRELVIK_EXPORT void archive_encr_set_engine(archive* ar, const ar_encr_engine* engine);
 
 // Makes key 1 and encrypts all that is written from now on; the algorithm never changes again. The
-// key is stored only by a password or a public key: set one before writing.
+// key is stored only by a password or a public key. While there is none, a commit, and whatever
+// begins with one, is AR_ERR_PASSWORD_REQUIRED and changes nothing; the automatic one waits.
 TRELVIK_EXPORT int archive_encr_set_alg(archive* ar, uint8_t alg);
 TRELVIK_EXPORT uint8_t archive_encr_get_alg(archive* ar);
 // Whether a key is open, or a password waits to be tried.
@@ -36,7 +37,7 @@ TRELVIK_EXPORT int archive_encr_use_passwd(archive* ar, const char* user, const 
                                            bool verify);
 // 1, 0 or an archive code.
 TRELVIK_EXPORT int archive_encr_has_user(archive* ar, const char* user);
-// The data keys stay as they are.
+// The data keys stay as they are. Without the last user and any public key nothing is committed.
 TRELVIK_EXPORT int archive_encr_rm_user(archive* ar, const char* user);
 
 struct ar_encr_user_list {

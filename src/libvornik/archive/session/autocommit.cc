@@ -1,5 +1,7 @@
 #include "libvornik/archive/session/autocommit.h"
 
+#include <algorithm>
+
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/commit.h"
@@ -12,6 +14,7 @@
 namespace {
 
 constexpr uint64_t kCheckpointDistance = 16 << 20;
+constexpr uint32_t kLeastWaitMs = 100;
 
 }  // namespace
 
@@ -52,6 +55,11 @@ void ar_autocommit::ar_autocommit_timer() {
 int ar_autocommit::ar_autocommit_co() {
   if (suspended()) return 0;
   const int result = commit(&ar_, "auto", 0);
+  if (result == AR_ERR_PASSWORD_REQUIRED && archive_get_write_error(&ar_) == 0) {
+    // The archive's key is about to be given to somebody.
+    if (!suspended()) mod_timer(timer_, std::max(ar_.settings->autocommit.delay_ms, kLeastWaitMs));
+    return 0;
+  }
   if (result != 0) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: autocommit failed (err: %d, %s)", ar_.io->id, result,
             ar_strerror(result));

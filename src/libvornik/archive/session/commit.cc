@@ -11,6 +11,7 @@
 #include "libvornik/archive/session/header_writer.h"
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/space.h"
+#include "libvornik/archive/state/key_map.h"
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
@@ -91,6 +92,17 @@ int write_header_between_merges(archive* ar, uint32_t flags) {
   return archive_hdr_write(ar, flags);
 }
 
+// The maps are encrypted as soon as there is a key. If that were lost with this process, so would
+// be all that the archive has ever held.
+int require_stored_key(archive* ar) {
+  if (ar->keys->alg() == AR_ENCR_NONE || archive_get_write_error(ar) != 0) return 0;
+  const int found = ar_key_map_has_keys(ar);
+  if (found != 0) return ar->transactions->record(std::min(found, 0));
+  kiv_log(KIV_LOG_ERROR, "ar#%u: can't commit: no password or public key holds the encryption key",
+          ar->io->id);
+  return AR_ERR_PASSWORD_REQUIRED;
+}
+
 int commit_body(archive* ar, uint32_t flags) {
   if (const int result = flush_changes(ar)) return result;
   if (const int result = unuse_cur_hdr(ar)) return result;
@@ -140,8 +152,11 @@ int commit(archive* ar, const char* type, uint32_t flags) {
 
   kiv_log(KIV_LOG_DEBUG, "ar#%u: commit: type=%s: started", ar->io->id, type);
   const ar_commit_locks locks(ar);
-  const int result =
-      commit_is_required(ar, flags) ? commit_locked(ar, flags) : archive_get_write_error(ar);
+  int result = archive_get_write_error(ar);
+  if (commit_is_required(ar, flags)) {
+    result = require_stored_key(ar);
+    if (result == 0) result = commit_locked(ar, flags);
+  }
   kiv_log(KIV_LOG_DEBUG, "ar#%u: commit: type=%s: finished", ar->io->id, type);
   return result;
 }

@@ -12,7 +12,8 @@ inline constexpr uint32_t AR_COMMIT_FLUSH = 1;
 inline constexpr uint32_t AR_COMMIT_ADVANCE_REUSE = 2;
 
 // Takes the commit locks and commits, unless there is nothing to record. `type` is for the log.
-// Every failure becomes the write error.
+// Every failure becomes the write error, but for AR_ERR_PASSWORD_REQUIRED while nobody has the
+// archive's key: nothing has happened then.
 TRELVIK_EXPORT int commit(archive* ar, const char* type, uint32_t flags);
 
 // For a caller that holds the commit locks. Always writes a header.

@@ -1,6 +1,7 @@
 #include "libvornik/encryption.h"
 
 #include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/slice.h"
 #include "libvornik/testing/content.h"
@@ -210,6 +211,46 @@ CO_TEST(Encryption, AKeyThatCouldNotBeStoredEncryptsNothing) {
   TestArchive ar = Reader(storage);
   ASSERT_EQ(archive_encr_use_passwd(ar, "ann", "ann's", true), 0);
   EXPECT_EQ(Shown(ar), kSecrets);
+}
+
+CO_TEST(Encryption, NothingIsCommittedWhileNobodyHasTheKey) {
+  const Contents plain = {{"plain", "text"}};
+  ar_encr_engine broken = *get_openssl_engine();
+  broken.wrap_key = [](auto...) -> int { return AR_ERR_INTERNAL; };
+  TestStorage storage;
+  TestArchive ar(storage);
+  BackUp(ar, plain);
+  ASSERT_EQ(archive_commit(ar), 0);
+  archive_encr_set_engine(ar, &broken);
+  ASSERT_EQ(archive_encr_set_alg(ar, AR_ENCR_AES_256_GCM), 0);
+  EXPECT_EQ(archive_encr_set_passwd(ar, "ann", "ann's"), AR_ERR_INTERNAL);
+  EXPECT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), AR_ERR_PASSWORD_REQUIRED);
+  EXPECT_EQ(ar.Close(), AR_ERR_PASSWORD_REQUIRED);
+
+  ar.Reopen(AR_MODE_APPEND);
+  EXPECT_EQ(Shown(ar), plain);
+  const uint64_t commit_seq = archive_get_commit_seq(ar);
+  archive_encr_set_engine(ar, get_openssl_engine());
+  ASSERT_EQ(archive_encr_set_alg(ar, AR_ENCR_AES_256_GCM), 0);
+  archive_set_autocommit_params(ar, 4096, 1, 0);
+  WriteRawPages(ar, 1);
+  kiv_co_sleep(20);
+  EXPECT_EQ(archive_commit(ar), AR_ERR_PASSWORD_REQUIRED);
+  EXPECT_EQ(archive_get_write_error(ar), 0);
+  ASSERT_EQ(archive_encr_set_passwd(ar, "ann", "ann's"), 0);
+  for (int waited = 0; waited < 30'000 && archive_get_commit_seq(ar) == commit_seq; ++waited) {
+    kiv_co_sleep(1);
+  }
+  EXPECT_EQ(archive_get_commit_seq(ar), commit_seq + 1);
+  ar.Abandon();
+
+  ar.Reopen(AR_MODE_APPEND);
+  archive_encr_set_engine(ar, get_openssl_engine());
+  ASSERT_EQ(archive_encr_use_passwd(ar, "ann", "ann's", true), 0);
+  EXPECT_EQ(Shown(ar), plain);
+  ASSERT_EQ(archive_encr_rm_user(ar, "ann"), 0);
+  EXPECT_EQ(archive_commit(ar), AR_ERR_PASSWORD_REQUIRED);
+  ASSERT_EQ(archive_encr_set_passwd(ar, "bob", "bob's"), 0);
 }
 
 CO_TEST(Encryption, ACopiedSetUpOpensWithTheSourcesPasswords) {

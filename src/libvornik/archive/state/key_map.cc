@@ -41,6 +41,12 @@ int ar_key_map_require(archive* ar, const ar_pkey_id& pkey_id, uint32_t key_id, 
   return if_missing;
 }
 
+int ar_key_map_has_keys(archive* ar) {
+  lsm_iter iter(*ar->maps->keys);
+  const int found = lsm_lookup_ge(iter, std::string_view(&kUser, 1));
+  return found > 0 ? iter.key.text().front() <= kPublicKey : found;
+}
+
 int ar_key_map_next_user(archive* ar, const std::string* after, std::string* user) {
   lsm_iter iter(*ar->maps->keys);
   const std::string from = ar_user_entry(after != nullptr ? *after : "");

@@ -19,6 +19,9 @@ int ar_key_map_find(archive* ar, std::string_view entry, std::vector<uint8_t>* r
 int ar_key_map_require(archive* ar, const ar_pkey_id& pkey_id, uint32_t key_id, const char* action,
                        int if_missing, std::vector<uint8_t>* record);
 
+// Whether anybody has a key: 1, 0 or a failure.
+int ar_key_map_has_keys(archive* ar);
+
 // 1 and the user behind `after`, or the first if that is null; 0 if there is none.
 int ar_key_map_next_user(archive* ar, const std::string* after, std::string* user);
 
