@@ -80,7 +80,6 @@ _TOP = {
         "password": "",
         "name": None,
         "addresses": ["up"],
-        "strict": False,
         "by_name": False,
     },
     "name_servers": "absent",

@@ -19,6 +19,8 @@ def serve(connection):
     request = http.Request(connection.link)
     if request.method != "CONNECT" or not (target := _TARGET.fullmatch(request.target)):
         raise Breach(f"the proxy is asked for {request.method} {request.target}")
+    if request.headers.get("host") != request.target:
+        raise Breach(f"the Host of a CONNECT to {request.target} is {request.headers.get('host')}")
     host, port = target[1] or target[2], int(target[3] or _GATEWAY_PORT)
     site = connection.site
     address = next((each["address"] for each in site.storage if each["host"] == host), host)
@@ -43,8 +45,6 @@ class _Tunnel:
         self._stack = stack
 
     def open(self):
-        if self._settings["strict"] and self._request.headers.get("host") != self._request.target:
-            return http.Response(400)
         wanted = (self._settings["user"], self._settings["password"])
         if wanted[0] and self._request.basic_credentials("proxy-authorization") != wanted:
             return http.Response(407, headers=[("Proxy-Authenticate", 'Basic realm="stand-in"')])
