@@ -1,4 +1,4 @@
-"""What the program keeps in /tmp while it runs, and leaves there when a signal ends it."""
+"""What the program keeps in /tmp while it runs, and leaves there when it is killed."""
 
 import re
 import shutil
@@ -12,7 +12,14 @@ def temporary_folders(log_folder):
     return [Path(each) for each in re.findall(r"Using certificate bundle location (.*)/", text)]
 
 
+def of(log_folder, pid):
+    paths = [Path(f"/tmp/logging-control-{pid}.socket"), *temporary_folders(log_folder)]
+    return [each for each in paths if each.exists()]
+
+
 def clear_away(log_folder, pid):
-    Path(f"/tmp/logging-control-{pid}.socket").unlink(missing_ok=True)
-    for folder in temporary_folders(log_folder):
-        shutil.rmtree(folder, ignore_errors=True)
+    for path in of(log_folder, pid):
+        if path.is_dir():
+            shutil.rmtree(path, ignore_errors=True)
+        else:
+            path.unlink(missing_ok=True)

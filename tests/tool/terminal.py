@@ -95,7 +95,7 @@ class Terminal:
 
 
 def start(machine, arguments="", login=PASSWORD):
-    """The tool on a terminal of the machine, which also clears away what a signal leaves."""
+    """The tool on a terminal of the machine, which also clears away what SIGKILL leaves."""
     command = machine.command(arguments, login)
     terminal = Terminal(command, cwd=machine.folder, env=machine.environment)
     machine.callback(litter.clear_away, machine.folder, terminal.process.pid)

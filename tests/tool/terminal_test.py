@@ -2,6 +2,7 @@
 
 import signal
 
+from . import litter
 from . import terminal as terminals
 from .harness import PASSWORD, PATIENCE, SECOND_FACTOR, Machine, ToolTest, alice, faults
 from .terminal import CTRL_BACKSLASH, CTRL_C
@@ -55,6 +56,7 @@ class Prompts(ToolTest):
                 interrupt(terminal)
                 self.assertEqual(terminal.finish().status, -number)
                 self.assertTrue(terminal.is_as_before())
+                self.assertEqual(litter.of(machine.folder, terminal.process.pid), [])
 
 
 class CtrlC(ToolTest):
@@ -66,6 +68,7 @@ class CtrlC(ToolTest):
         terminal.type(CTRL_C)
         self.assertEqual(terminal.finish().status, -signal.SIGINT)
         self.assertTrue(terminal.is_as_before())
+        self.assertEqual(litter.of(machine.folder, terminal.process.pid), [])
 
     def test_it_ends_every_phase(self):
         login = ["accounts", "hosts", "web"]

@@ -7,6 +7,7 @@
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/time/iso_time_format.h"
 #include "trelvik/logging/log.h"
+#include "trelvik/tool/console/ending_signals.h"
 #include "trelvik/tool/console/standard_streams.h"
 #include "trelvik/tool/console/tool_logging.h"
 #include "trelvik/tool/failure_report.h"
@@ -65,6 +66,7 @@ ExitStatus RunWithLogging(const Options& options, const TimeLimits& limits) {
 
 ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
   PrepareStandardStreams();
+  EndCleanlyOnSignals();
   Options options;
   try {
     options = ParseOptions(argc, argv);

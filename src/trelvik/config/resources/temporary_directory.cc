@@ -2,6 +2,7 @@
 
 #include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/random/guid.h"
+#include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/utils.h"
@@ -37,6 +38,8 @@ TemporaryDirectory::TemporaryDirectory(Common::StringView parent) {
   Common::ThrowIfFailed(base->TakeError());
   folder_ = base->OpenDir(name);
   if (!folder_) throw base->TakeError();
+  litter_ = std::make_unique<Common::Litter>(Common::Litter::Kind::Folder,
+                                             Common::ConvertToUtf8(GetPath()));
 }
 
 TemporaryDirectory::~TemporaryDirectory() {
@@ -63,6 +66,8 @@ Common::String TemporaryResources::ExtractAs(Common::StringView resource,
 void TemporaryResources::ExtractZipFile(Common::StringView resource, Common::StringView target) {
   const std::unique_ptr<si_file> source = ZipDataFileOpen(resource);
   if (!source) throw InternalError(LINE_TAG);
+  files_.push_back(std::make_unique<Common::Litter>(
+      Common::Litter::Kind::File, Common::ConvertToUtf8(GetPath().append(target))));
   const std::unique_ptr<rio_file> copy = folder().Create(target, lock_mode::whole_file, nullptr);
   if (!copy) throw folder().TakeError();
   Common::ThrowIfFailed(SimpleCopyFile(source.get(), copy.get()));

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/process/litter.h"
 #include "trelvik/core/text/string.h"
 
 class rio_dir;
@@ -30,6 +32,7 @@ class TemporaryDirectory {
 
  private:
   std::unique_ptr<rio_dir> folder_;
+  std::unique_ptr<Common::Litter> litter_;
 };
 
 // Such a folder in the system's temporary folder, for copies of the program's resource files.
@@ -42,6 +45,8 @@ class TemporaryResources : public TemporaryDirectory {
 
  private:
   void ExtractZipFile(Common::StringView resource, Common::StringView target);
+
+  std::vector<std::unique_ptr<Common::Litter>> files_;
 };
 
 }  // namespace EnterpriseInstaller

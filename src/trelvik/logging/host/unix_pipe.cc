@@ -87,9 +87,11 @@ UnixPipe::UnixPipe(std::string_view name) : path_(PathOf(name)) {
   if (IsStaleSocket(path_)) unlink(path_.c_str());
   listener_ = OpenAt(path_, bind);
   if (!listener_) return;
+  litter_.emplace(Common::Litter::Kind::File, path_);
   // Nobody can connect before `listen`, so the mode is in place in time.
   if (chmod(path_.c_str(), S_IRUSR | S_IWUSR) != 0 || listen(listener_.Get(), kBacklog) != 0) {
     unlink(path_.c_str());
+    litter_.reset();
     listener_.Reset();
   }
 }

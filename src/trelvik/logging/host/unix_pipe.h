@@ -7,6 +7,7 @@
 
 #include "platform/unique_fd.h"
 #include "trelvik/core/non_copyable.h"
+#include "trelvik/core/process/litter.h"
 #include "trelvik/logging/host/private_fd.h"
 #include "trelvik/logging/host/waitable_objects.h"
 
@@ -51,6 +52,7 @@ class UnixPipe : Common::NonCopyable {
  private:
   std::string path_;
   PrivateFd listener_;
+  std::optional<Common::Litter> litter_;
 };
 
 }  // namespace Logging

@@ -12,6 +12,7 @@
 #include "trelvik/core/non_copyable.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/tool/console/ending_signals.h"
 
 namespace Tool {
 namespace {
@@ -44,8 +45,6 @@ class EchoOff : Common::NonCopyable {
   }
 
  private:
-  static constexpr std::array kEndingSignals = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
-
   static void Silence(int /*signal*/) {
     const int interrupted_errno = errno;
     termios silent = original_;
@@ -56,8 +55,7 @@ class EchoOff : Common::NonCopyable {
 
   static void RestoreAndEnd(int signal) {
     tcsetattr(STDIN_FILENO, TCSANOW, &original_);
-    std::signal(signal, SIG_DFL);
-    std::raise(signal);
+    EndBySignal(signal);
   }
 
   static inline termios original_;
