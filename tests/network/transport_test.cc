@@ -198,7 +198,7 @@ TEST(Trust, ACertificateMustBeValidAndNameTheServer) {
   }
 }
 
-TEST(Trust, AProviderIsAskedUntilItAnswersAndItsListMustBeCertificates) {
+TEST(Trust, AProviderIsAskedUntilItAnswers) {
   const Service service;
   const Http::ServerAddress rest = service.Server("rest");
   const Core::SizedBuffer authority = Http::ReadCaFile(service.Authority()).at(0);
@@ -212,9 +212,18 @@ TEST(Trust, AProviderIsAskedUntilItAnswersAndItsListMustBeCertificates) {
   EXPECT_EQ(TryGet(rest, options), Codes{});
   EXPECT_EQ(TryGet(rest, options), Codes{});
   EXPECT_EQ(calls, 2);
+}
 
-  options->SetCustomCACertificates([&] { return Http::CaCertificates{authority, {1, 2, 3}}; });
-  EXPECT_EQ(TryGet(rest, options), TransferFailure(CURLE_ABORTED_BY_CALLBACK));
+TEST(Trust, MalformedCertificatesInTheSystemsBundleArePassedOver) {
+  const Service service;
+  const TempDir folder;
+  WriteFile(folder / "bundle.pem",
+            "-----BEGIN CERTIFICATE-----\n!!!!\n-----END CERTIFICATE-----\n"
+            "-----BEGIN CERTIFICATE-----\nAQID\n-----END CERTIFICATE-----\n" +
+                ReadFile(service.Authority()));
+  setenv("SSL_CERT_FILE", (folder / "bundle.pem").c_str(), 1);
+  EXPECT_EQ(TryGet(service.Server("rest"), Sorn::GetCurlOptionSystemCert()), Codes{});
+  unsetenv("SSL_CERT_FILE");
 }
 
 TEST(HttpProxy, ItsLoginArrivesUnchangedAndTheEnvironmentHasNoSay) {

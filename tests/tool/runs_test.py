@@ -3,6 +3,7 @@
 import base64
 import concurrent.futures
 import dataclasses
+import fcntl
 import subprocess
 import threading
 import time
@@ -176,6 +177,11 @@ def agent(login, **details):
     return lambda machine: machine.install_agent(login, **details)
 
 
+def hold_logs(machine):
+    log = machine.enter_context(open(machine.folder / "cvt_event.log", "w"))
+    fcntl.flock(log, fcntl.LOCK_EX)
+
+
 def variable(name, value):
     return lambda machine: machine.environment.update({name: value})
 
@@ -246,6 +252,12 @@ class CommandLine(Table, ToolTest):
         Run("nor is a proxy's password that was written into its user", "-v -x=gate%3Ap0rt@{proxy_url}",
             2, ["…407…"], never=["…p0rt…"], scenario=PROXY,
             verify=lambda machine: "p0rt" not in machine.log("cvt_curl.log")),
+        Run("https:// in front of a proxy protects no password",
+            "-x=https://gate:p0rt-cullis@{proxy}:{proxy_port} -c=none", 0,
+            ["The tool speaks plain HTTP to the proxy, …", HOSTS_ONLY], scenario=PROXY),
+        Run("another run holds the logs", "-c=none", 0,
+            ["No log is kept: cvt_event.log cannot be written in this folder, …", HOSTS_ONLY],
+            prepare=hold_logs),
         Run("a proxy in the environment is not used", "", 0, [STORAGE_OPENED],
             prepare=variable("https_proxy", "http://127.0.0.1:1")),
     ]
@@ -262,6 +274,8 @@ class Login(Table, ToolTest):
             login=typing("two words\r\n492817\r\n", SECOND_FACTOR)),
         Run("a password beyond ASCII", "", 0, [STORAGE_OPENED], login=typing(' pä"ß<&🔑 \n'),
             scenario=alice(password=' pä"ß<&🔑 ', quota=GIB)),
+        Run("a one-time code in groups, as apps show it", "-c=none", 0, [HOSTS_ONLY],
+            login=typing("two words\n 492 817\n", SECOND_FACTOR)),
         Run("a wrong one-time code", "", 2,
             ["Error 0x640011: The one-time code is wrong…", framed(POINTER)],
             login=typing("two words\n000000\n", SECOND_FACTOR), counters={"data_centre.hosts": 0}),

@@ -49,6 +49,8 @@ Login LogInWithPassword(const Http::ServerAddress& data_centre,
 
   Log(LOG_TAG, Logging::kInformation, "2FA is enabled.");
   Common::String typed = Ask2FaCodeConsole();
+  // Apps show it in groups.
+  std::erase(typed, u' ');
   std::string code = Common::ConvertToUtf8(typed);
   Common::Wipe(typed);
   const Common::WipeOnExit wipe(code);

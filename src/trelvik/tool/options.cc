@@ -109,8 +109,11 @@ Options ParseOptions(int argc, const char* const* argv) {
       .Help = line.IsOptionSpecified(kHelp),
       .AllStorage = line.IsOptionSpecified(kAllStorage),
   };
-  GetProxySettings(line.GetNamedArgValue(kProxy, {}), options.Proxy);
-  options.ProxyIgnored = options.Proxy.Host.empty() && !line.GetNamedArgValue(kProxy, {}).empty();
+  const Common::String proxy = line.GetNamedArgValue(kProxy, {});
+  GetProxySettings(proxy, options.Proxy);
+  options.ProxyIgnored = options.Proxy.Host.empty() && !proxy.empty();
+  options.ProxyLoginExposed =
+      !options.Proxy.Password.empty() && proxy.find(u"https://") != Common::String::npos;
   return options;
 }
 

@@ -15,6 +15,7 @@ struct Options {
   Common::String CertificateMode;    // -c: "auto", "local", "none", a path, or empty
   Network::HttpProxySettings Proxy;  // -x
   bool ProxyIgnored = false;         // -x has a value, which names no proxy
+  bool ProxyLoginExposed = false;    // -x has a password and https://, which does not protect it
   bool PasswordGiven = false;        // -p, whose value is never used
   bool Verbose = false;              // -v
   bool V2Storage = false;            // -v2

@@ -43,6 +43,9 @@ void AnnounceOptions(const Options& options) {
         options.Proxy.Port);
   }
   if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
+  if (options.ProxyLoginExposed) {
+    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_LOGIN_NOT_ENCRYPTED));
+  }
   if (options.V2Storage) Log(LOG_TAG, kInformation, "Using storage protocol version 2.");
 }
 

@@ -22,18 +22,34 @@ Common::Error GrabSslError(Common::LineTag tag) {
   return {tag, kTrustFailure, std::string("SSL: ") + text};
 }
 
+enum class Malformed { Throw, PassOver };
+
 // None at the end of the file. The bytes are not decoded here: that is slow, and done anyway for
 // each TLS context.
-std::optional<Core::SizedBuffer> ReadNextCertificate(BIO* file) {
-  uint8_t* bytes = nullptr;
-  long size = 0;
-  if (PEM_bytes_read_bio(&bytes, &size, nullptr, PEM_STRING_X509, file, nullptr, nullptr) == 1) {
-    const Network::OpenSslPtr<uint8_t> owner(bytes);
-    return Core::SizedBuffer(bytes, bytes + size);
+std::optional<Core::SizedBuffer> ReadNextCertificate(BIO* file, Malformed malformed) {
+  while (true) {
+    uint8_t* bytes = nullptr;
+    long size = 0;
+    if (PEM_bytes_read_bio(&bytes, &size, nullptr, PEM_STRING_X509, file, nullptr, nullptr) == 1) {
+      const Network::OpenSslPtr<uint8_t> owner(bytes);
+      return Core::SizedBuffer(bytes, bytes + size);
+    }
+    const bool at_end = ERR_GET_REASON(ERR_peek_error()) == PEM_R_NO_START_LINE;
+    if (!at_end && malformed == Malformed::Throw) throw GrabSslError(LINE_TAG);
+    ERR_clear_error();
+    if (at_end) return std::nullopt;
   }
-  if (ERR_GET_REASON(ERR_peek_error()) != PEM_R_NO_START_LINE) throw GrabSslError(LINE_TAG);
+}
+
+CaCertificates ReadCertificates(const std::string& path, Malformed malformed) {
   ERR_clear_error();
-  return std::nullopt;
+  const Network::BioPtr file(BIO_new_file(path.c_str(), "re"));
+  if (!file) throw GrabSslError(LINE_TAG);
+  CaCertificates certificates;
+  while (auto certificate = ReadNextCertificate(file.get(), malformed)) {
+    certificates.push_back(std::move(*certificate));
+  }
+  return certificates;
 }
 
 }  // namespace
@@ -41,7 +57,7 @@ std::optional<Core::SizedBuffer> ReadNextCertificate(BIO* file) {
 CaCertificates EnumSystemCACertificates() {
   const std::string path = Platform::TrustedCertificatesFile();
   try {
-    return ReadCaFile(path);
+    return ReadCertificates(path, Malformed::PassOver);
   } catch (const Common::Error& reason) {
     throw Common::Error(LINE_TAG, kTrustFailure,
                         Core::FormatString(u"Can't get trust anchors from Keychain: {0}: {1}", path,
@@ -50,14 +66,7 @@ CaCertificates EnumSystemCACertificates() {
 }
 
 CaCertificates ReadCaFile(const std::string& path) {
-  ERR_clear_error();
-  const Network::BioPtr file(BIO_new_file(path.c_str(), "re"));
-  if (!file) throw GrabSslError(LINE_TAG);
-  CaCertificates certificates;
-  while (auto certificate = ReadNextCertificate(file.get())) {
-    certificates.push_back(std::move(*certificate));
-  }
-  return certificates;
+  return ReadCertificates(path, Malformed::Throw);
 }
 
 Common::Error PopulateX509Store(SSL_CTX* context, const CaCertificates& certificates) {
@@ -65,9 +74,10 @@ Common::Error PopulateX509Store(SSL_CTX* context, const CaCertificates& certific
   for (const Core::SizedBuffer& der : certificates) {
     const Network::X509Ptr certificate = Network::DecodeCertificate(der);
     // A certificate that the store already has counts as added.
-    if (!certificate || X509_STORE_add_cert(store, certificate.get()) != 1) {
+    if (certificate && X509_STORE_add_cert(store, certificate.get()) != 1) {
       return GrabSslError(LINE_TAG);
     }
+    ERR_clear_error();
   }
   return Common::Success;
 }

@@ -1,12 +1,16 @@
 #include "trelvik/tool/console/tool_logging.h"
 
 #include "trelvik/bridge/runtime/runtime_log.h"
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/file/os_files.h"
+#include "trelvik/tool/console/messages.h"
 
 namespace Tool {
 namespace {
 
+constexpr char kEventLog[] = "cvt_event.log";
 constexpr char kConsoleChannel[] = "event_log_io";
 constexpr uint32_t kMaxLogSize = 1 << 20;
 
@@ -19,6 +23,13 @@ Logging::InitConfig PrepareStart() {
   start.Listener = true;
   start.XmlConfigType = Logging::InitConfig::kAllFiles;
   return start;
+}
+
+// Logging itself goes on in silence without its file.
+bool CanWriteLog() {
+  constexpr file_access_internals kAsLogging{.UnixMode = 0666, .FollowsLink = false};
+  return OpenOSFiles()->OpenOrCreate(Common::Widen(kEventLog), lock_mode::whole_file,
+                                     &kAsLogging) != nullptr;
 }
 
 void LogToFile(const char* channel, const char* file) {
@@ -38,10 +49,12 @@ void EchoOnConsole(bool verbose) {
 }  // namespace
 
 ToolLogging::ToolLogging(bool verbose) : logging_(PrepareStart()) {
-  LogToFile(nullptr, "cvt_event.log");
+  const bool keeps_log = CanWriteLog();
+  LogToFile(nullptr, kEventLog);
   EchoOnConsole(verbose);
   LogToFile(Vornik::kRuntimeLogChannel, "cvt_kiv.log");
   LogToFile("curl", "cvt_curl.log");
+  if (!keeps_log) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NO_LOG, kEventLog));
 }
 
 }  // namespace Tool
