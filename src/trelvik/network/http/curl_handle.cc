@@ -169,6 +169,20 @@ Handle::Stage Handle::FindStage() const {
   return now.Resolved > answered_.Resolved ? Stage::Connecting : Stage::Resolving;
 }
 
+Common::String Handle::ExplainStage(Stage stage) {
+  switch (stage) {
+    case Stage::Resolving:
+      return Core::FormatString(TEXT_HTTP_WAITS_FOR_NAME);
+    case Stage::Connecting:
+      return Core::FormatString(TEXT_HTTP_WAITS_FOR_CONNECTION);
+    case Stage::Encrypting:
+      return Core::FormatString(TEXT_HTTP_WAITS_FOR_ENCRYPTION);
+    case Stage::Answering:
+      break;
+  }
+  return Core::FormatString(TEXT_HTTP_WAITS_FOR_ANSWER);
+}
+
 void Handle::TellIfSlow() {
   const Clock::time_point now = Clock::now();
   if (now - start_ < request_limits.Patience) return;
@@ -176,16 +190,12 @@ void Handle::TellIfSlow() {
   if (told_ == stage) return;
   told_ = stage;
 
-  constexpr TextFromMessageFile kReasons[] = {
-      TEXT_HTTP_WAITS_FOR_NAME, TEXT_HTTP_WAITS_FOR_CONNECTION, TEXT_HTTP_WAITS_FOR_ENCRYPTION,
-      TEXT_HTTP_WAITS_FOR_ANSWER};
   const auto end = stage == Stage::Answering
                        ? start_ + request_limits.Total
                        : std::max(start_, answered_.Time) + request_limits.Connecting;
   const auto left = std::chrono::ceil<std::chrono::seconds>(end - now).count();
   const Common::String notice =
-      Core::FormatString(TEXT_HTTP_STILL_WAITING, DescribeRoute(),
-                         GetTextFromMessageFile(kReasons[static_cast<size_t>(stage)]), left);
+      Core::FormatString(TEXT_HTTP_STILL_WAITING, DescribeRoute(), ExplainStage(stage), left);
   Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
 }
 
@@ -231,6 +241,8 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       const int reason = error == 0 || error == EINPROGRESS ? ETIMEDOUT : static_cast<int>(error);
       return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port), proxy_);
     }
+    case CURLE_OPERATION_TIMEDOUT:
+      return ExplainStage(FindStage());
     case CURLE_PEER_FAILED_VERIFICATION:
       return Core::FormatString(TEXT_ORVELSTORAGE_CAUSE_CERTIFICATE, ErrorText(),
                                 GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));

@@ -90,6 +90,7 @@ class Handle : Common::NonCopyable {
 
   Progress ReadProgress() const;
   Stage FindStage() const;
+  static Common::String ExplainStage(Stage stage);
   void TellIfSlow();
   Common::String ExplainFailure(CURLcode failure) const;
 

@@ -46,6 +46,9 @@ Common::String ExplainNoConnection(int error, std::string_view target,
           : Core::FormatString(TEXT_NETWORK_PROXY_AT, JoinHostAndPort(proxy.Host, proxy.Port));
   if (error == ECONNREFUSED) return Core::FormatString(TEXT_NETWORK_REFUSED, peer);
   if (error == ETIMEDOUT) return Core::FormatString(TEXT_NETWORK_NO_ANSWER, peer);
+  if (error == EHOSTUNREACH || error == EACCES || error == EPERM) {
+    return Core::FormatString(TEXT_NETWORK_REJECTED, peer);
+  }
   if (IsNoRoute(error)) return Core::FormatString(TEXT_NETWORK_NO_ROUTE, peer);
   return Core::FormatString(TEXT_NETWORK_CANNOT_CONNECT, peer,
                             std::generic_category().message(error));
