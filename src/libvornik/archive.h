@@ -37,8 +37,8 @@ TRELVIK_EXPORT archive* archive_alloc();
 // The archive must not be open. After a close or a failed open, this is all that is left to do.
 TRELVIK_EXPORT void archive_free(archive* ar);
 
-// Added to the `ar_mode` of an open: a missing or empty file becomes a new archive. It exists from
-// its first commit on.
+// Added to the `ar_mode` of an open: a missing or empty file becomes a new archive, and so does one
+// whose first commit a crash has cut short. It exists from its first commit on.
 inline constexpr uint32_t AR_OPEN_CREATE = 0x100;
 inline constexpr uint32_t AR_ANY_VOLUME = UINT32_MAX;
 

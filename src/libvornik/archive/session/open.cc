@@ -58,18 +58,15 @@ int lay_out_objects(archive* ar) {
 int start_new_archive(archive* ar) {
   ar_io* io = ar->io.get();
   ar_position& position = *ar->position;
-  if (!ar_is_readonly(ar)) {
-    io->delete_on_close = true;
-    // Whoever made an empty file may not have synced its name.
-    io->write.names_changed = true;
-    ar->transactions->mark_dirty();
-    position.ctime = ar_get_real_time_ms(ar);
-    if (kiv_get_urandom(position.uuid.data(), position.uuid.size()).failed())
-      return AR_ERR_INTERNAL;
-    ar_io_set_split_size(io, io->split_size);
-    if (ar_io_is_object_storage(io)) {
-      if (const int result = lay_out_objects(ar)) return result;
-    }
+  io->delete_on_close = true;
+  // Whoever made an empty file may not have synced its name.
+  io->write.names_changed = true;
+  ar->transactions->mark_dirty();
+  position.ctime = ar_get_real_time_ms(ar);
+  if (kiv_get_urandom(position.uuid.data(), position.uuid.size()).failed()) return AR_ERR_INTERNAL;
+  ar_io_set_split_size(io, io->split_size);
+  if (ar_io_is_object_storage(io)) {
+    if (const int result = lay_out_objects(ar)) return result;
   }
   archive_invalidate_page_cache(ar);
   archive_lsm_init(ar);

@@ -89,6 +89,9 @@ CO_TEST(ArchiveOpen, OnlyAMissingOrEmptyFileBecomesAnArchive) {
     EXPECT_TRUE(TestSupport::ReadFile(path) == Noise(size, 1));
   }
   WriteFile(path, "");
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
+    EXPECT_EQ(ar.Open(storage, mode), AR_ERR_CORRUPTED);
+  }
   ASSERT_EQ(ar.Open(storage, kCreate), 0);
   ar.Reopen(AR_MODE_READONLY);
   EXPECT_NE(archive_get_uuid(ar), ar_uuid{});

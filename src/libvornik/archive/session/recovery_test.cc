@@ -1,9 +1,11 @@
 
+#include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/engine/writes.h"
 #include "libvornik/statistics.h"
 #include "libvornik/testing/faulty_dir.h"
+#include "libvornik/testing/volatile_disk.h"
 
 namespace {
 
@@ -99,6 +101,71 @@ CO_TEST(ArchiveRecovery, AWriterSyncsTheCommitThatItFindsBeforeItChangesAnything
   EXPECT_THAT(trace[1], testing::StartsWith("sync_dir"));
   std::map<std::string, int> opens;
   for (const std::string& open : watched.Trace({"open"})) EXPECT_EQ(++opens[open], 1) << open;
+}
+
+// Enough settings for a header of several pages.
+void CommitForTheFirstTime(archive* ar) {
+  const std::string text(250, 't');
+  for (uint32_t key = AR_META_TYPE; key <= AR_META_TENANT_ID; ++key) {
+    archive_set_meta(ar, static_cast<ar_meta_key>(key), text.c_str());
+  }
+  archive_commit(ar);
+}
+
+CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
+  int left_behind = 0;
+  for (uint64_t seed = 0; seed < 100; ++seed) {
+    SCOPED_TRACE(seed);
+    VolatileDisk disk(VolatileDisk::kLocal, seed);
+    disk.DieAfter(static_cast<int>(seed % 7));
+    TestArchive ar;
+    if (ar.Open(disk.dir(), kCreate) == 0) {
+      CommitForTheFirstTime(ar);
+      ar.Abandon();
+    }
+    disk.CutPower();
+    if (ar.Open(disk.dir(), AR_MODE_APPEND) == AR_ERR_CORRUPTED) ++left_behind;
+    if (archive_is_opened(ar)) ar.Abandon();
+    ASSERT_EQ(ar.Open(disk.dir(), kCreate), 0);
+    archive_set_dedup(ar, true);
+    ASSERT_EQ(archive_commit(ar), 0);
+    ar.Reopen(AR_MODE_READONLY);
+  }
+  EXPECT_GT(left_behind, 10);
+
+  const TestStorage service(Storage::kService);
+  TestArchive ar(service);
+  CommitForTheFirstTime(ar);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = service.Path(ar.name);
+  const std::string whole = TestSupport::ReadFile(path);
+  for (const size_t end : {size_t{1}, size_t{700}, size_t{5000}, whole.size() - 8000}) {
+    TestSupport::WriteFile(path, whole.substr(0, end));
+    ASSERT_EQ(ar.Open(service, kCreate), 0) << end;
+    ASSERT_EQ(archive_commit(ar), 0);
+    ar.Reopen(AR_MODE_READONLY);
+    ASSERT_EQ(ar.Close(), 0);
+  }
+}
+
+// It has no pages but those of headers and commits, either.
+CO_TEST(ArchiveRecovery, ABackupOfMereFoldersIsNotTakenForAFirstCommit) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  BackUp(ar, {{"folder", ""}});
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name);
+  std::string file = TestSupport::ReadFile(path);
+  for (size_t page = 0; page < file.size(); page += AR_PAGE_SIZE) {
+    if (file[page + 1] == AR_PAGE_CI) file.replace(page, AR_PAGE_SIZE, AR_PAGE_SIZE, '\0');
+    ASSERT_LE(file[page + 1], AR_PAGE_HDR);
+  }
+  for (const size_t also_lost : {0, 1}) {
+    file.replace(0, also_lost * AR_PAGE_SIZE, also_lost * AR_PAGE_SIZE, '\0');
+    TestSupport::WriteFile(path, file);
+    EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
+    EXPECT_TRUE(TestSupport::ReadFile(path) == file);
+  }
 }
 
 }  // namespace

@@ -4,11 +4,13 @@
 #include <shared_mutex>
 
 #include "libkiv_io/log.h"
+#include "libvornik/archive/format/first_commit.h"
 #include "libvornik/archive/session/scan.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/base/hex.h"
 #include "libvornik/engine/volumes.h"
+#include "libvornik/engine/writes.h"
 
 namespace {
 
@@ -189,6 +191,25 @@ int lock_and_list(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_err
 constexpr int kNoCommit = 1;
 constexpr int kEmpty = 2;
 
+// Empties the first volume if all it holds is a first commit that was cut short.
+int clear_first_commit(ar_io* io, ar_error* error) {
+  if (ar_io_is_object_storage(io)) return kNoCommit;  // An object is whole or not there.
+  uint64_t size = 0;
+  if (const int result = ar_vol_size(*vol_first(io), &size, error)) return result;
+  if (size > AR_FIRST_COMMIT_MAX_SIZE) return kNoCommit;
+  std::vector<uint8_t> file;
+  if (const int result = ar_read_pages(io, 0, size, file, error)) return result;
+  if (!ar_is_cut_short_first_commit(file)) return kNoCommit;
+
+  int result = ar_io_trunc(io, 0, error);
+  if (result == AR_ERR_NOT_SUPPORTED) return kNoCommit;
+  // After another crash, old pages must not lie among new ones.
+  if (result == 0) result = ar_io_write_sync(io);
+  if (result != 0) return result;
+  kiv_log(KIV_LOG_INFO, "ar#%u: the first commit was cut short, the archive begins anew", io->id);
+  return kEmpty;
+}
+
 int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
             ar_error* error) {
   ar_io* io = ar->io.get();
@@ -247,9 +268,10 @@ int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
 
   for (const uint32_t index : searched) {
     ar_error details;
-    const int result = search_volume(ar, index, offset, header, &details);
+    int result = search_volume(ar, index, offset, header, &details);
     if (result == 0) return 0;
-    if (result == kEmpty && is_new && index == 0) return 1;
+    if (result == kNoCommit && create && is_new) result = clear_first_commit(io, &details);
+    if (result == kEmpty && create && is_new) return 1;
     if (result > 0) continue;
     // Once a commit page is found, a volume that is missing is one that it needs.
     if (result == AR_ERR_FILE_NOT_FOUND && header.offset == AR_NO_OFFSET) {

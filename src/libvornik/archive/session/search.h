@@ -17,8 +17,9 @@ struct ar_found_header {
 };
 
 // Locks the archive, whose engine is bound to a directory, and searches its volumes from the last
-// one down, or only `volume` and only up to `offset`. Gives 0 with the header, 1 if there is
-// nothing but a missing or empty file, or a failure; a missing file is one unless `create` is set.
+// one down, or only `volume` and only up to `offset`. Gives 0 with the header, or a failure. With
+// `create` it gives 1 if there is nothing but a missing or empty file, or one that a crash in the
+// first commit has left, which is then emptied.
 // After 0, `position` and the engine's sizes are those of the commit.
 int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
                    ar_found_header& header, ar_error* error);
