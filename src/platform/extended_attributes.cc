@@ -34,8 +34,7 @@ template <class ByDescriptor, class ByPath, class... Arguments>
 ssize_t Ask(ByDescriptor by_descriptor, ByPath by_path, int fd, Arguments... arguments) {
   const ssize_t result = by_descriptor(fd, arguments...);
   if (result >= 0 || errno != EBADF) return result;
-  const std::string path = PathOfHeld(fd);
-  return path.empty() ? -1 : by_path(path.c_str(), arguments...);
+  return by_path(PathOfHeld(fd).c_str(), arguments...);
 }
 
 // `get` gets the buffer and its size.

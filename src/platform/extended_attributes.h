@@ -4,8 +4,7 @@
 // front of each name, so it keeps "com.apple.…" as "user.com.apple.…"; other names are its own.
 //
 // A path's links are not followed. A descriptor is that of an open file, or holds an entry
-// (held_entry.h); without /proc, ENOTSUP is all that can be known about what is only held. Results
-// are 0, or -1 with errno set.
+// (held_entry.h). Results are 0, or -1 with errno set.
 
 #include <cstddef>
 #include <string>

@@ -79,13 +79,7 @@ int SetMode(int entry, mode_t mode) {
   return path.empty() ? -1 : chmod(path.c_str(), mode);
 }
 
-std::string PathOfHeld(int entry) {
-  std::string path = "/proc/self/fd/" + std::to_string(entry);
-  struct stat status;
-  if (lstat(path.c_str(), &status) == 0) return path;
-  errno = ENOTSUP;
-  return {};
-}
+std::string PathOfHeld(int entry) { return "/proc/self/fd/" + std::to_string(entry); }
 
 int RenameToNewName(int folder, const std::string& from, const std::string& to) {
   const int result = renameat2(folder, from.c_str(), folder, to.c_str(), RENAME_NOREPLACE);

@@ -28,8 +28,7 @@ UniqueFd HoldFolder(int folder, const std::string& name);
 // host can make, as in /proc.
 UniqueFd HoldFolderOfHostLink(int folder, const std::string& name);
 
-// The same entry. If it is a folder that may be read it is opened: only then can its flags be set,
-// and its attributes be reached without /proc.
+// The same entry, but opened if it is a folder that may be read: only then can its flags be set.
 UniqueFd OpenIfFolder(UniqueFd entry);
 
 // The record, and the text of a link: those of the entry `name` of `folder` or, with an empty name,
@@ -42,12 +41,12 @@ bool IsMountPoint(int folder, const std::string& name);
 
 // -1 leaves the user or the group as it is. A link gets the owner itself.
 int SetOwner(int entry, uid_t user, gid_t group);
-// The access and the modification time, and the mode. ENOTSUP for links, and for what is only held
-// where there is no /proc.
+// The access and the modification time, and the mode. ENOTSUP for links.
 int SetTimes(int entry, const std::array<timespec, 2>& times);
 int SetMode(int entry, mode_t mode);
 
-// The path that leads to what a descriptor holds. ENOTSUP, and an empty one, without /proc.
+// The path that leads to what a descriptor holds, for calls that take nothing but paths. It is a
+// link that has to be followed.
 std::string PathOfHeld(int entry);
 
 // As `renameat` within one folder, but nothing is replaced: EEXIST. Where the file system cannot

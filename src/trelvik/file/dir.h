@@ -261,8 +261,8 @@ class rio_dir : public ri_dir, public ro_dir {
   // Unsupported by default.
   virtual bool NameLeadsTo(Common::StringView name, const file_object& file);
 
-  // Does what RemoveDirRecursive promises (utils.h), and leaves the outcome as the last error. False
-  // by default: the back end knows no better way than through these operations.
+  // Does what RemoveDirRecursive promises (utils.h), and leaves the outcome as the last error.
+  // False by default: the back end knows no better way than through these operations.
   virtual bool RemoveTree(bool /*keep_top*/) { return false; }
 
   // The write side of Create, OpenDir and OpenDirOfFile.

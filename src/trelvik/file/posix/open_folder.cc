@@ -66,9 +66,7 @@ OpenFolder OpenFolder::Open(const std::string& path) {
     }
     folder = std::move(next);
   }
-  OpenFolder opened(std::move(folder));
-  opened.path_ = path;
-  return opened;
+  return OpenFolder(std::move(folder));
 }
 
 OpenFolder OpenFolder::OpenHolder(const std::string& path, std::string& name) {
@@ -101,8 +99,7 @@ UniqueFd OpenFolder::Hold(const std::string& name) const {
 }
 
 std::string OpenFolder::PathOf(const std::string& name) const {
-  const std::string path = Platform::PathOfHeld(Descriptor());
-  return (path.empty() ? path_ : path) + '/' + name;
+  return Platform::PathOfHeld(Descriptor()) + '/' + name;
 }
 
 int OpenFolder::Rename(const std::string& from, const std::string& to) const {

@@ -37,8 +37,8 @@ class OpenFolder {
 
   // The entry itself, whatever it is and whoever may read it.
   Platform::UniqueFd Hold(const std::string& name) const;
-  // For calls that know nothing but paths: leads into this folder as long as it is held. Links must
-  // not be followed. Only a folder from Open has it on hosts without /proc, as its mere path.
+  // For calls that take nothing but paths: leads to the entry in this very folder. They must be
+  // told not to follow a link there.
   std::string PathOf(const std::string& name) const;
   int Rename(const std::string& from, const std::string& to) const;
   int Remove(const std::string& name) const;
@@ -48,7 +48,6 @@ class OpenFolder {
   explicit OpenFolder(Platform::UniqueFd fd) : fd_(std::move(fd)) {}
 
   Platform::UniqueFd fd_;
-  std::string path_;
 };
 
 // Whether both records are of the same entry. That is certain while one of them is held.

@@ -57,11 +57,8 @@ Common::Error Open(posix_dir& dir, bool wants_data, Source& source) {
   if (!wants_data || !IsRegularFile(source.Entry->FileType())) return source.Entry->TakeError();
 
   // Without a lock: a backup shall not stand in the way of the file's users.
-  std::string path = Platform::PathOfHeld(source.Held.Get());
-  const int flags = path.empty() ? O_RDONLY | O_NOFOLLOW | O_NONBLOCK : O_RDONLY;
-  if (path.empty()) path = folder.PathOf(name);
-  auto file =
-      dir.Open(path, flags, lock_mode::byte_ranges, /*mode=*/0, /*no_cache=*/false, source.Path);
+  auto file = dir.Open(Platform::PathOfHeld(source.Held.Get()), O_RDONLY, lock_mode::byte_ranges,
+                       /*mode=*/0, /*no_cache=*/false, source.Path);
   if (!file) return dir.TakeError();
   source.File.reset(dynamic_cast<posix_file*>(file.release()));
   // Once more: it may have grown.

@@ -69,8 +69,9 @@ Common::Error PosixEntryBuilder::CreateFile() {
 }
 
 Common::Error PosixEntryBuilder::OpenOld() {
+  held_old_ = folder_.Hold(name_);
   struct stat status;
-  if (Platform::StatEntry(folder_.Descriptor(), name_, status) != 0) {
+  if (!held_old_ || fstat(held_old_.Get(), &status) != 0) {
     return errno == ENOENT ? Common::Success : ErrorOf(LINE_TAG, kFileOpenError);
   }
   if (!S_ISREG(status.st_mode)) {
@@ -78,19 +79,20 @@ Common::Error PosixEntryBuilder::OpenOld() {
     return ErrorOf(LINE_TAG, kFileOpenError);
   }
   old_status_ = status;
-  old_ = OpenFile(name_, O_RDWR);
+  const std::string path = Platform::PathOfHeld(held_old_.Get());
+  old_ = OpenFile(path, O_RDWR);
   unwritable_ = dir_.TakeError();
   if (NumberOf(unwritable_) != EACCES || status.st_uid != geteuid()) return unwritable_;
   // Its owner may replace it all the same.
-  old_ = OpenFile(name_, O_RDONLY | LinuxEx::kOpenExclusiveLock);
+  old_ = OpenFile(path, O_RDONLY | LinuxEx::kOpenExclusiveLock);
   Common::Error unreadable = dir_.TakeError();
   return NumberOf(unreadable) == EACCES ? Common::Success : unreadable;
 }
 
-std::unique_ptr<posix_file> PosixEntryBuilder::OpenFile(const std::string& name, int flags,
+std::unique_ptr<posix_file> PosixEntryBuilder::OpenFile(const std::string& path, int flags,
                                                         uint32_t mode) {
-  auto file = dir_.Open(folder_.PathOf(name), flags | O_NOFOLLOW, lock_mode::whole_file, mode,
-                        /*no_cache=*/false, path_);
+  auto file =
+      dir_.Open(path, flags, lock_mode::whole_file, mode, /*no_cache=*/false, /*known_as=*/path_);
   return std::unique_ptr<posix_file>(dynamic_cast<posix_file*>(file.release()));
 }
 
@@ -110,7 +112,7 @@ bool PosixEntryBuilder::MayReplaceOld() const {
 
 Common::Error PosixEntryBuilder::CreateNew() {
   const std::string name = TemporaryName();
-  new_ = OpenFile(name, O_RDWR | O_CREAT | O_EXCL, kPrivateMode);
+  new_ = OpenFile(folder_.PathOf(name), O_RDWR | O_CREAT | O_EXCL, kPrivateMode);
   if (!new_) return dir_.TakeError();
   made_name_ = name;
   target_ = new_.get();
@@ -144,7 +146,7 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
   }
   if (old_status_) {
     // Nothing is known about the owner either, or nothing that can be set: the file stays his.
-    uint32_t mode = PlainModeOf(folder_.Hold(name_).Get());
+    uint32_t mode = PlainModeOf(held_old_.Get());
     if (Platform::SetOwner(Descriptor(), old_status_->st_uid, old_status_->st_gid) != 0 &&
         Platform::SetOwner(Descriptor(), -1, old_status_->st_gid) != 0) {
       mode &= ~S_IRWXG;
@@ -153,8 +155,8 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
   }
   // Only a file that is made without a mode of its own tells what the folder and the umask allow.
   const std::string name = TemporaryName();
-  const auto usual =
-      OpenFile(name, O_RDWR | O_CREAT | O_EXCL, file_access_internals::kDefaultFileMode);
+  const auto usual = OpenFile(folder_.PathOf(name), O_RDWR | O_CREAT | O_EXCL,
+                              file_access_internals::kDefaultFileMode);
   if (!usual) return dir_.TakeError();
   folder_.Remove(name);
   return SetPermissions(PlainModeOf(usual->Descriptor()));
@@ -166,6 +168,7 @@ Common::Error PosixEntryBuilder::Complete() {
                            ? folder_.Rename(made_name_, name_)
                            : Platform::RenameToNewName(folder_.Descriptor(), made_name_, name_);
     if (result != 0) return ErrorOf(LINE_TAG, kFileCreateError);
+    Platform::KeepOpenersWaiting(new_->Descriptor(), false);
   }
   made_name_.clear();
   return Common::Success;
@@ -230,6 +233,9 @@ Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
 Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
   // A new file stands for the old one, whose owner stays where another is unknown or refused.
   const bool replaces = old_status_ && target_ == new_.get();
+  // He could give his new file another content before it gets the rights that go with this one,
+  // such as a group's. Later on, a change of the content takes them away.
+  if (new_) Platform::KeepOpenersWaiting(new_->Descriptor(), true);
   if (replaces && user == kUnknownAttribute) user = old_status_->st_uid;
   if (replaces && group == kUnknownAttribute) group = old_status_->st_gid;
   if (Platform::SetOwner(Descriptor(), user, group) == 0) return Common::Success;

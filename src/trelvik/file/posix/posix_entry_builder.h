@@ -46,7 +46,7 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
  private:
   // Finds the old file and locks it.
   Common::Error OpenOld();
-  std::unique_ptr<posix_file> OpenFile(const std::string& name, int flags, uint32_t mode = 0);
+  std::unique_ptr<posix_file> OpenFile(const std::string& path, int flags, uint32_t mode = 0);
   Common::Error CreateNew();
   Common::Error OverwriteOld();
   bool MayReplaceOld() const;
@@ -62,6 +62,7 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   OpenFolder folder_;
   Common::Error unopened_;  // why there is no folder
 
+  Platform::UniqueFd held_old_;
   std::optional<struct stat> old_status_;
   std::unique_ptr<posix_file> old_;  // none also where its mode forbids to read it
   Common::Error unwritable_;         // why the old file could not be opened for writing

@@ -402,4 +402,24 @@ TEST_F(PosixRestoreBesideAnotherUser, HeNeitherReadsAPrivateFileNorGetsAProgramO
   EXPECT_EQ(Shell("ls his | grep gained; true"), "");
 }
 
+TEST_F(PosixRestoreBesideAnotherUser, HisOwnProgramKeepsItsRightsOnlyWithItsContent) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  const std::string his = temp_ / "his", entry = his + "/entry";
+  const OtherUser other([&] {
+    for (const auto& each : std::filesystem::directory_iterator(his)) {
+      const Platform::UniqueFd program(open(each.path().c_str(), O_WRONLY));
+      if (program) write(program.Get(), "evil", 4);
+    }
+  });
+  const std::vector<Chunk> program = {kData, Identity(0, 02755, "", OtherUser::kId)};
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
+  while (std::chrono::steady_clock::now() < end) {
+    EXPECT_FALSE(Restore(*dir_, u"his/entry", program));
+    struct stat status;
+    const bool is_evil = TestSupport::ReadFile(entry) == "evil";
+    ASSERT_EQ(stat(entry.c_str(), &status), 0);
+    ASSERT_FALSE(is_evil && (status.st_mode & S_ISGID) != 0);
+  }
+}
+
 }  // namespace

@@ -11,8 +11,8 @@ OtherUser::OtherUser(const std::function<void()>& step) {
   if (geteuid() != 0) return;
   process_ = fork();
   if (process_ != 0) return;
-  prctl(PR_SET_PDEATHSIG, SIGKILL);
   if (setresgid(kId, kId, kId) != 0 || setresuid(kId, kId, kId) != 0) _exit(1);
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // now, since a change of the user undoes it
   while (true) step();
 }
 
