@@ -34,6 +34,9 @@ struct kiv_stat {
   std::uint64_t allocated = 0;  // Bytes on the disk.
   std::uint32_t flags = 0;
   std::uint64_t mtime_us = 0;
+  // Together these tell a local file from all others that exist. Elsewhere both are 0.
+  std::uint64_t device = 0;
+  std::uint64_t inode = 0;
 };
 
 // Flag of `kiv_sync_stat`: describe a symbolic link, not its target.

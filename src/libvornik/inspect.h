@@ -22,7 +22,8 @@ TRELVIK_EXPORT bool archive_check_file_ext(std::string_view name);
 TRELVIK_EXPORT int archive_find_first(ar_io_dir* dir, kiv_dirent** entry, ar_error* error);
 TRELVIK_EXPORT int archive_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error);
 
-// Deletes all files of an archive; 0 also if it has none, AR_ERR_LOCKED while somebody has it open.
+// Deletes all files of an archive; 0 also if it has none, AR_ERR_LOCKED while somebody has it open,
+// and AR_ERR_CORRUPTED for a file that never was one.
 TRELVIK_EXPORT int archive_delete(ar_io_dir* dir, const std::string& name, ar_error* error);
 
 // Punches the holes of an opened archive again, such as after its files were copied.

@@ -19,7 +19,9 @@ kiv_stat convert(const struct stat& host) {
           .mtime_us = modified.tv_sec < 0
                           ? 0
                           : static_cast<std::uint64_t>(modified.tv_sec) * 1'000'000 +
-                                modified.tv_nsec / 1000};
+                                modified.tv_nsec / 1000,
+          .device = host.st_dev,
+          .inode = host.st_ino};
 }
 
 }  // namespace

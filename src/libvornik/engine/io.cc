@@ -47,30 +47,22 @@ void delete_files(ar_io* io) {
   }
 }
 
-// Those with an index in (kept, last], highest first. The listing says which there are: the
-// indices of a table may have any gaps.
-int unlink_volumes(ar_io* io, uint32_t kept, uint32_t last, ar_error* error) {
-  std::map<uint32_t, uint32_t> found;
-  if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
-  for (auto each = found.rbegin(); each != found.rend() && each->first > kept; ++each) {
-    if (each->first > last) continue;
+// Deletes only files that belong to the engine's own records.
+int drop_volumes_behind(ar_io* io, const ar_vol* kept, ar_error* error) {
+  std::vector<uint32_t> made;
+  for (ar_vol* last = vol_last(io); last != kept; last = vol_last(io)) {
+    if (int rc = vol_close(last, error)) return rc;
+    if (!last->is_new) made.push_back(last->index);
+    io->volumes.erase(last->start);
+  }
+  for (const uint32_t index : made) {
     ar_error details;
-    const int rc = vol_unlink(io, each->first, &details);
+    const int rc = vol_unlink(io, index, &details);
     if (rc == 0 || rc == AR_ERR_FILE_NOT_FOUND) continue;
     ar_error_test_and_set(error, &details);
     return rc;
   }
   return 0;
-}
-
-int drop_volumes_behind(ar_io* io, const ar_vol* kept, ar_error* error) {
-  const uint32_t last_index = vol_last(io)->index;
-  if (last_index == kept->index) return 0;
-  for (ar_vol* last = vol_last(io); last != kept; last = vol_last(io)) {
-    if (int rc = vol_close(last, error)) return rc;
-    io->volumes.erase(last->start);
-  }
-  return unlink_volumes(io, kept->index, last_index, error);
 }
 
 // Where a writer uses space again, it is alone for a moment after each commit.

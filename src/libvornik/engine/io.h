@@ -45,6 +45,7 @@ struct ar_vol {
   uint32_t index;
   uint64_t start;
   bool written = false;        // Changed since its last sync: the next one syncs it.
+  bool is_new = false;         // Has no file yet. The first write makes it.
   ar_io_file* file = nullptr;  // Owned; null while it is closed.
   kiv_co_mutex mutex;          // Held while the file is opened or grown.
 };
@@ -97,6 +98,7 @@ struct ar_io_write_state {
   bool kicked = false;
   std::vector<ar_io_range> lost;  // What failed requests should have written.
   bool names_changed = false;     // A file may have been made since the directory's last sync.
+  kiv_co_mutex making;            // Held while the files of new volumes are made.
   kiv_co_ref coroutine;
   kiv_co_waitqueue progress;  // Woken at the end of each request.
   ar_rate_shaper rate;
@@ -170,7 +172,8 @@ TRELVIK_EXPORT int ar_io_fini(ar_io* io, ar_error* error);
 
 // Binding; once.
 
-// Takes a reference to `dir`. Nothing is opened yet.
+// Takes a reference to `dir`. Nothing is opened yet. The name of a later volume stands for its
+// archive; `vol_check_name` tells whether it is one.
 TRELVIK_EXPORT void ar_io_set_dir(ar_io* io, ar_io_dir* dir, const std::string& name, ar_mode mode);
 // After success the engine owns the file, and has its size.
 TRELVIK_EXPORT int ar_io_set_file(ar_io* io, ar_mode mode, ar_io_file* file);

@@ -1,8 +1,5 @@
-// The files of volumes.h: opening, closing, listing and deleting.
+// The files of volumes.h: opening, closing and deleting.
 
-#include <strings.h>
-
-#include <algorithm>
 #include <mutex>
 #include <shared_mutex>
 #include <utility>
@@ -28,6 +25,45 @@ uint32_t open_flags(const ar_io* io, bool write) {
   return write ? KIV_O_RDWR | KIV_O_CREAT : KIV_O_RDWR;
 }
 
+// Until it was locked, the file could be deleted, and made anew by somebody else.
+int check_still_named(const ar_io* io, ar_io_file* file, const std::string& name, ar_error* error) {
+  const auto stat_name = io->dir->ops.stat;
+  if ((io->features & AR_IO_UNLINK_WHILE_OPEN) == 0 || !stat_name || !file->ops.stat) return 0;
+  kiv_stat locked, named;
+  if (const int result = file->ops.stat(file, &locked, error); result < 0) {
+    return ar_slot_error(result);
+  }
+  ar_error details;
+  const int result = stat_name(io->dir, name, 0, &named, &details);
+  if (result >= 0 && locked.device == named.device && locked.inode == named.inode) return 0;
+  if (result < 0 && result != -KIV_ERR_NOT_FOUND) {
+    ar_error_test_and_set(error, &details);
+    return ar_slot_error(result);
+  }
+  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" was deleted while it was being locked", io->id,
+          file->path.c_str());
+  return AR_ERR_LOCKED;
+}
+
+// Taking over an empty file harms nobody, and may be what is left of our own last try.
+int check_empty(const ar_io* io, ar_io_file* file, ar_error* error) {
+  uint64_t size = 0;
+  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) {
+    return ar_slot_error(result);
+  }
+  if (size == 0) return 0;
+  kiv_log(KIV_LOG_ERROR,
+          "io#%u: can't start a new volume: \"%s\" exists and does not belong to the archive",
+          io->id, file->path.c_str());
+  ar_error details = {.code = -KIV_ERR_EXISTS,
+                      .kind = AR_ERROR_KIND_KIV,
+                      .message = "The next volume's name is taken by another file",
+                      .path = file->path,
+                      .operation = "vol_open"};
+  ar_error_test_and_set(error, &details);
+  return AR_ERR_EXISTS;
+}
+
 int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   KIV_ASSERT(io->dir != nullptr && !(write && io->mode == AR_MODE_READONLY));
   const bool is_object = ar_io_is_object_storage(io);
@@ -42,30 +78,39 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   }
 
   ar_io_file_set_log_tag(file, "io#%u", io->id);
+  int rc = 0;
   if (!is_object) {
-    if (int rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error)) {
-      file->ops.close(file, nullptr);
-      return rc;
-    }
+    rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error);
+    if (rc == 0) rc = check_still_named(io, file, name, error);
+  }
+  const bool writes = io->mode != AR_MODE_READONLY;
+  if (rc == 0 && vol->is_new && writes) rc = check_empty(io, file, error);
+  if (rc != 0) {
+    file->ops.close(file, nullptr);
+    return rc;
   }
   vol->file = file;
+  vol->is_new = false;
   return 0;
 }
 
-// Whether a listed name is that of one of the archive's volumes: 1, 0 or an archive code.
-int names_volume(ar_io* io, const char* listed, uint32_t* index, ar_error* error) {
-  const std::string base = strip_index(listed, index).value_or(listed);
-  if (base == io->name) return 1;
-  if (strcasecmp(base.c_str(), io->name.c_str()) != 0 || io->dir->ops.stat == nullptr) return 0;
+int open_once(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
+  const std::lock_guard opening(vol->mutex);
+  if (int rc = ar_io_is_canceled(io)) return rc;
+  return vol->file != nullptr ? 0 : open_and_lock(io, vol, write, error);
+}
 
-  // It is another archive's, unless the file system ignores case.
-  kiv_stat status;
-  ar_error details;
-  const int found = io->dir->ops.stat(io->dir, add_index(io->name, *index), 0, &status, &details);
-  if (found >= 0) return 1;
-  if (found == -KIV_ERR_NOT_FOUND) return 0;
-  ar_error_test_and_set(error, &details);
-  return ar_slot_error(found);
+// Each name is durable before the next file is made, so that a crash leaves no gap among them.
+// Whatever lies behind a gap is then not ours.
+int make_files_up_to(ar_io* io, const ar_vol* last, ar_error* error) {
+  const std::lock_guard making(io->write.making);
+  for (auto& [start, vol] : io->volumes) {
+    if (start > last->start) break;
+    if (!vol.is_new) continue;
+    if (int rc = ar_io_sync_dir(io, error)) return rc;
+    if (int rc = open_once(io, &vol, true, error)) return rc;
+  }
+  return 0;
 }
 
 int remove_objects(ar_io* io) {
@@ -87,9 +132,7 @@ int remove_objects(ar_io* io) {
 
 int vol_open(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   if (vol->file != nullptr) return ar_io_is_canceled(io);
-  const std::lock_guard opening(vol->mutex);
-  if (int rc = ar_io_is_canceled(io)) return rc;
-  return vol->file != nullptr ? 0 : open_and_lock(io, vol, write, error);
+  return write && vol->is_new ? make_files_up_to(io, vol, error) : open_once(io, vol, write, error);
 }
 
 int vol_close(ar_vol* vol, ar_error* error) {
@@ -131,42 +174,6 @@ int vol_start(ar_io* io) {
   return vol_open(io, vol, true, &io->error);
 }
 
-int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t limit,
-                     ar_error* error) {
-  found->clear();
-  if (!ar_io_is_multivolume(io)) return 0;
-  ar_io_dir* dir = io->dir;
-  kiv_dirent* entry = nullptr;
-  int step = dir->ops.find_first(dir, 0, &entry, error);
-  if (step < 0) return ar_slot_error(step);
-
-  int match = 0;
-  for (; step > 0; step = dir->ops.find_next(dir, entry, error)) {
-    uint32_t index = 0;
-    match = names_volume(io, entry->name, &index, error);
-    if (match < 0) break;
-    if (match > 0) found->emplace(index, entry->stat.mode & KIV_S_IFMT);
-    if (found->size() > limit) found->erase(found->begin());
-  }
-  dir->ops.find_close(dir, entry);
-  return match < 0 ? match : ar_slot_error(step);
-}
-
-int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error) {
-  indices->clear();
-  std::map<uint32_t, uint32_t> found;
-  if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
-  for (const auto& [index, type] : found) indices->push_back(index);
-  std::reverse(indices->begin(), indices->end());
-
-  if (io->mode == AR_MODE_READONLY && found == decltype(found){{0, KIV_S_IFDIR}}) {
-    kiv_log(KIV_LOG_INFO, "io#%u: archive name corresponds to directory, opening as object storage",
-            io->id);
-    ar_io_set_features(io, io->features | AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN);
-  }
-  return 0;
-}
-
 int vol_unlink_force(ar_io* io, uint64_t number, ar_error* error) {
   KIV_ASSERT(io->dir != nullptr);
   const std::string name = file_name(io, number);
@@ -195,8 +202,16 @@ int vol_unlink_all(ar_io* io) {
   if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, &io->error)) return rc;
   if (found.empty()) return vol_unlink_force(io, 0, &io->error);
 
+  if (found.contains(0)) {
+    const int made = vol_is_made(io, 0, &io->error);
+    if (made <= 0) return made < 0 ? made : AR_ERR_CORRUPTED;
+  }
+
   int result = AR_ERR_NOT_FOUND;
   for (auto each = found.rbegin(); each != found.rend(); ++each) {
+    const int made = vol_is_made(io, each->first, &io->error);
+    if (made < 0) return made;
+    if (made == 0) continue;
     ar_error details;
     const int rc = vol_unlink_force(io, each->first, &details);
     if (rc == AR_ERR_FILE_NOT_FOUND) continue;

@@ -1,4 +1,4 @@
-// The records and the table. The files are in volume_files.cc.
+// The records and the table. The files are in volume_files.cc and volume_listing.cc.
 
 #include "libvornik/engine/volumes.h"
 
@@ -71,7 +71,9 @@ ar_vol* vol_alloc(ar_io* io, uint32_t index, uint64_t start) {
 
 ar_vol* vol_create(ar_io* io, uint32_t index, uint64_t start) {
   kiv_log(KIV_LOG_INFO, "io#%u: start new vol %u at %" PRIu64, io->id, index, start);
-  return vol_alloc(io, index, start);
+  ar_vol* vol = vol_alloc(io, index, start);
+  vol->is_new = true;
+  return vol;
 }
 
 std::unique_ptr<ar_vol> vol_alloc_objstor(const ar_io* io, uint64_t offset) {

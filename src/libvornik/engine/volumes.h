@@ -16,7 +16,7 @@
 
 // Records. None of these waits.
 
-// A new volume at a start that none has. The second also logs it.
+// A new volume at a start that none has. The second is for one that has no file yet, and logs it.
 TRELVIK_EXPORT ar_vol* vol_alloc(ar_io* io, uint32_t index, uint64_t start);
 TRELVIK_EXPORT ar_vol* vol_create(ar_io* io, uint32_t index, uint64_t start);
 // A record of the caller's own for the object that holds `offset`.
@@ -53,7 +53,9 @@ TRELVIK_EXPORT int vol_parse_info(ar_io* io, std::span<const uint8_t> table);
 // Files.
 
 // Opens the file unless it is open, and takes the lock of the engine's mode on it (objects have
-// none). With `write` it is made if it is missing, and the next sync syncs the directory too.
+// none); AR_ERR_LOCKED also if the file has lost its name by then. With `write` it is made if it is
+// missing, and the next sync syncs the directory too. Files of new volumes are made in order, and
+// what already has bytes under such a name is not ours: AR_ERR_EXISTS, with its path in `error`.
 TRELVIK_EXPORT int vol_open(ar_io* io, ar_vol* vol, bool write, ar_error* error);
 // Nothing for a volume that is closed.
 TRELVIK_EXPORT int vol_close(ar_vol* vol, ar_error* error);
@@ -65,13 +67,25 @@ TRELVIK_EXPORT void vol_put(ar_io* io, std::unique_ptr<ar_vol> object);
 // Begins a new volume at the allocated size, unless one begins there or the storage has none.
 TRELVIK_EXPORT int vol_start(ar_io* io);
 
-// Listing. A directory without volumes lists nothing.
+// Listing. A name alone makes no volume: people keep copies of an archive beside it, and other
+// files with a number at the end. Whoever reads a later volume that no volume table names, or
+// deletes any, asks `vol_is_made` first. A directory without volumes lists nothing.
 
-// The highest `limit` indices that have a file, each with its KIV_S_IFMT bits.
+// Whether the file under the name of a volume is one, 1 or 0, or a failure. It begins with a page
+// or with zeros, but only volume 0 with the first header of an archive, which always stays there.
+// If its first page is damaged, another of the first 16 will do.
+TRELVIK_EXPORT int vol_is_made(ar_io* io, uint32_t index, ar_error* error);
+// AR_ERR_INVALID_PARAMS, with a line that says why, if the engine was bound by the `name` of a
+// later volume and there is no such volume.
+TRELVIK_EXPORT int vol_check_name(ar_io* io, const std::string& name, ar_error* error);
+
+// The highest `limit` indices whose name a file has, each with its KIV_S_IFMT bits. Only at index 0
+// it may be a folder.
 TRELVIK_EXPORT int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t limit,
                                     ar_error* error);
-// All indices that have a file, highest first. If a read-only engine finds just a folder under the
-// archive's name, it turns to reading that as object storage.
+// The indices from the highest volume down. Those below that are not asked about yet. If a
+// read-only engine finds a folder under the archive's name, it turns to reading that as object
+// storage.
 TRELVIK_EXPORT int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error);
 
 // Deleting.
@@ -81,6 +95,8 @@ TRELVIK_EXPORT int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error*
 // is left to the caller. The second does nothing once the engine is cancelled.
 TRELVIK_EXPORT int vol_unlink_force(ar_io* io, uint64_t number, ar_error* error);
 TRELVIK_EXPORT int vol_unlink(ar_io* io, uint64_t number, ar_error* error);
-// Deletes the whole archive, volume 0 last. If there was nothing it is AR_ERR_FILE_NOT_FOUND, or
-// AR_ERR_NOT_FOUND if what was listed had gone. Details go to the engine's record.
+// Deletes the whole archive, volume 0 last, and nothing that is no volume: AR_ERR_CORRUPTED if what
+// has the archive's own name is none. If there was nothing it is AR_ERR_FILE_NOT_FOUND, or
+// AR_ERR_NOT_FOUND if what was listed had gone. Details go to the engine's
+// record.
 TRELVIK_EXPORT int vol_unlink_all(ar_io* io);

@@ -82,7 +82,8 @@ CO_TEST(Volumes, AreAddedBySplitSizeBehindWhatIsWritten) {
   rig.io.allocated_size = 360 * kMiB;
   for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(vol_start(&rig.io), 0);
   EXPECT_EQ(TableOf(rig.io), (Table{{0, 0}, {1, 250 * kMiB}, {2, 350 * kMiB}, {3, 360 * kMiB}}));
-  EXPECT_THAT(Files(rig), ElementsAre("a-0003.qmrf"));
+  // No file may be missing among them after a crash.
+  EXPECT_THAT(Files(rig), UnorderedElementsAre("a-0001.qmrf", "a-0002.qmrf", "a-0003.qmrf"));
 
   Rig objects(AR_MODE_APPEND, AR_IO_OBJECT_STORAGE);
   ar_io_set_split_size(&objects.io, 4095);

@@ -32,16 +32,20 @@ int skip_to_archive(const char* function, ar_io_dir* dir, int found, kiv_dirent*
   return code;
 }
 
-// Where an open file could be unlinked, nothing but the lock protects those who use it.
+// Where an open file could be unlinked, nothing but the lock protects those who use it. So there is
+// no deletion without one, and AR_ERR_FILE_NOT_FOUND if there is nothing to lock.
 int lock_for_deletion(ar_io* io) {
+  std::vector<uint32_t> volumes;
+  if (const int result = vol_enum(io, &volumes, &io->error)) return result;
+  if (ar_io_is_multivolume(io) && volumes.empty()) return AR_ERR_FILE_NOT_FOUND;
   if ((io->features & AR_IO_UNLINK_WHILE_OPEN) == 0) return 0;
-  ar_error error;
-  int result = ar_io_is_object_storage(io) ? ar_io_open_lock_file(io, false, &error)
-                                           : vol_open(io, vol_first(io), false, &error);
-  if (result == AR_ERR_FILE_NOT_FOUND) return 0;
-  if (result == 0) result = ar_io_lock(io, AR_LOCK_EXCLUSIVE, &error);
-  if (result < 0) ar_error_test_and_set(&io->error, &error);
-  return result;
+
+  // If only later volumes are left, the first is made anew, as a writer does.
+  const bool make_first = !volumes.empty() && volumes.back() != 0;
+  const int result = ar_io_is_object_storage(io)
+                         ? ar_io_open_lock_file(io, false, &io->error)
+                         : vol_open(io, vol_first(io), make_first, &io->error);
+  return result == 0 ? ar_io_lock(io, AR_LOCK_EXCLUSIVE, &io->error) : result;
 }
 
 // A running merge may have written to a range that the map still shows as deallocated.
@@ -77,7 +81,8 @@ int archive_delete(ar_io_dir* dir, const std::string& name, ar_error* error) {
   ar_io io;
   ar_io_set_dir(&io, dir, name, AR_MODE_APPEND);
   kiv_log(KIV_LOG_INFO, "ar#%u: deleting archive path=\"%s\"", io.id, io.path.c_str());
-  int result = lock_for_deletion(&io);
+  int result = vol_check_name(&io, name, &io.error);
+  if (result == 0) result = lock_for_deletion(&io);
   if (result == 0) result = vol_unlink_all(&io);
   if (result == AR_ERR_FILE_NOT_FOUND || result == AR_ERR_NOT_FOUND) {
     result = 0;

@@ -231,7 +231,8 @@ int archive_dump_headers(ar_io_dir* dir, const std::string& name, uint32_t volum
                          ar_error* error) {
   const std::unique_ptr<archive, decltype(&archive_free)> ar(archive_alloc(), archive_free);
   ar_io_set_dir(ar->io.get(), dir, name, AR_MODE_READONLY);
-  const int result = find_and_print(ar.get(), volume, offset, error);
+  int result = vol_check_name(ar->io.get(), name, error);
+  if (result == 0) result = find_and_print(ar.get(), volume, offset, error);
   const uint32_t id = ar->io->id;
   const int closed = ar_io_fini(ar->io.get(), error);
   if (closed < 0) kiv_log(KIV_LOG_ERROR, "ar#%u: failed to close archive: err=%d", id, closed);

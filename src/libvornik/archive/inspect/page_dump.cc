@@ -184,7 +184,9 @@ int archive_dump_all_pages(ar_io* io, const ar_dump_request* request) {
   result = 0;
   for (const auto& [index, kind] : volumes) {
     if (index < request->first_volume || index > request->last_volume) continue;
-    const int dumped = dump_volume(io, index, *request);
+    const int made = index == 0 ? 1 : vol_is_made(io, index, &io->error);
+    if (made == 0) continue;
+    const int dumped = made < 0 ? made : dump_volume(io, index, *request);
     if (result == 0) result = dumped;
     if (dumped == AR_ERR_CANCELED) break;
   }
@@ -195,7 +197,8 @@ int archive_dump_all_pages(ar_io_dir* dir, const std::string& name, const ar_dum
                            ar_error* error) {
   ar_io io;
   ar_io_set_dir(&io, dir, name, AR_MODE_READONLY);
-  const int result = archive_dump_all_pages(&io, request);
+  int result = vol_check_name(&io, name, &io.error);
+  if (result == 0) result = archive_dump_all_pages(&io, request);
   const int closed = ar_io_fini(&io, error);
   return result < 0 ? result : closed;
 }

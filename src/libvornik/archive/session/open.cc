@@ -116,7 +116,8 @@ int give_up_later_commits(archive* ar, const ar_found_header& header) {
 bool overwrites_later_commits(archive* ar, const ar_found_header& header) {
   ar_io* io = ar->io.get();
   if (ar_is_readonly(ar) || ar_io_is_object_storage(io)) return false;
-  return header.volumes.front() > vol_last(io)->index ||
+  const uint32_t next = vol_last(io)->index + 1;
+  return std::find(header.volumes.begin(), header.volumes.end(), next) != header.volumes.end() ||
          (io->mode == AR_MODE_REWRITE && has_tail(ar, header));
 }
 
@@ -170,8 +171,10 @@ int open_done(archive* ar, int result, ar_error* error) {
   return result;
 }
 
-int open_in_directory(archive* ar, bool create, uint32_t volume, uint64_t offset) {
+int open_in_directory(archive* ar, const std::string& name, bool create, uint32_t volume,
+                      uint64_t offset) {
   const kiv_co_ctx_scope cancelable(ar->io->context.get());
+  if (const int result = vol_check_name(ar->io.get(), name, &ar->io->error)) return result;
   ar_found_header header;
   const int found = ar_find_header(ar, create, volume, offset, header, &ar->io->error);
   if (found != 0) return found < 0 ? found : start_new_archive(ar);
@@ -213,7 +216,7 @@ int archive_open_at(archive* ar, ar_io_dir* dir, const std::string& name, uint32
   }
   kiv_log(KIV_LOG_INFO, "ar#%u: opening archive path=\"%s\" in %s mode%s", io->id, io->path.c_str(),
           mode_name, create ? " (create)" : "");
-  return open_done(ar, open_in_directory(ar, create, volume, offset), error);
+  return open_done(ar, open_in_directory(ar, name, create, volume, offset), error);
 }
 
 int archive_open(archive* ar, ar_io_dir* dir, const std::string& name, uint32_t mode,

@@ -157,14 +157,20 @@ CO_TEST(ArchiveOpen, OfTwoCreatorsOneWinsWhereverTheyMeet) {
 }
 
 CO_TEST(ArchiveOpen, ALockOnADeletedFileIsNone) {
-  const TestStorage storage;
-  FaultyDir slow(storage);
-  TestArchive first(storage), second;
-  slow.judge = [&](const FaultyDir::Call& call) {
-    if (call.op == "lock" && archive_is_opened(first)) first.Abandon();
-    return FaultyDir::Fate{};
-  };
-  EXPECT_EQ(second.Open(slow.get(), kCreate), AR_ERR_LOCKED);
+  for (const bool is_made_anew : {false, true}) {
+    const TestStorage storage;
+    FaultyDir slow(storage);
+    TestArchive first(storage), second, third;
+    slow.judge = [&](const FaultyDir::Call& call) {
+      if (call.op != "lock" || !archive_is_opened(first)) return FaultyDir::Fate{};
+      first.Abandon();
+      if (is_made_anew) {
+        EXPECT_EQ(third.Open(storage, kCreate), 0);
+      }
+      return FaultyDir::Fate{};
+    };
+    EXPECT_EQ(second.Open(slow.get(), kCreate), AR_ERR_LOCKED) << is_made_anew;
+  }
 }
 
 CO_TEST(ArchiveOpen, ModesThatTheStorageOrTheCallerRulesOutAreRefused) {

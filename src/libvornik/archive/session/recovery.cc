@@ -1,6 +1,8 @@
 #include "libvornik/archive/session/recovery.h"
 
+#include <algorithm>
 #include <cinttypes>
+#include <vector>
 
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/header_writer.h"
@@ -29,11 +31,23 @@ int sync_last_commit(ar_io* io) {
   return ar_io_sync_dir(io, &io->error);
 }
 
+// A writer makes its volumes one after the other. What stands behind a gap is somebody else's.
+int find_left_overs(ar_io* io, std::span<const uint32_t> volumes, std::vector<uint32_t>& found) {
+  uint32_t next = vol_last(io)->index + 1;
+  for (; std::find(volumes.begin(), volumes.end(), next) != volumes.end(); ++next) {
+    const int made = vol_is_made(io, next, &io->error);
+    if (made <= 0) return made;
+    found.push_back(next);
+  }
+  return 0;
+}
+
 int remove_left_over_volumes(ar_io* io, std::span<const uint32_t> volumes) {
-  for (const uint32_t index : volumes) {
-    if (index <= vol_last(io)->index) break;
+  std::vector<uint32_t> left_overs;
+  if (const int result = find_left_overs(io, volumes, left_overs)) return result;
+  for (auto index = left_overs.rbegin(); index != left_overs.rend(); ++index) {
     ar_error details;
-    const int result = vol_unlink(io, index, &details);
+    const int result = vol_unlink(io, *index, &details);
     if (result != 0 && result != AR_ERR_FILE_NOT_FOUND) {
       ar_error_test_and_set(&io->error, &details);
       return result;

@@ -99,8 +99,12 @@ CO_TEST(ArchiveRecovery, AWriterSyncsTheCommitThatItFindsBeforeItChangesAnything
   ASSERT_GT(trace.size(), 3u);
   EXPECT_EQ(trace[0], "sync test-0001.qmrf");
   EXPECT_THAT(trace[1], testing::StartsWith("sync_dir"));
+  // Reading only is looking whether it is a volume.
   std::map<std::string, int> opens;
-  for (const std::string& open : watched.Trace({"open"})) EXPECT_EQ(++opens[open], 1) << open;
+  for (const FaultyDir::Call& call : watched.calls) {
+    if (call.op != "open" || call.offset == KIV_O_RDONLY) continue;
+    EXPECT_EQ(++opens[call.name], 1) << call.name;
+  }
 }
 
 // Enough settings for a header of several pages.

@@ -90,6 +90,9 @@ int __io_reopen(archive* ar) {
   if (const int result = lock_and_list(io, volumes)) return result;
 
   for (const uint32_t index : volumes) {
+    const int made = index == 0 ? 1 : vol_is_made(io, index, &io->retry.error);
+    if (made < 0) return fail(io, made, kiv_format("failed to look at volume %u", index));
+    if (made == 0) continue;
     ar_vol_probe probe(io, index);
     if (const int result = open_volume(io, probe.vol())) return result;
     ar_scan scan;

@@ -68,6 +68,12 @@ int scan_object(const ar_io* io, const ar_vol& object, ar_scan& scan, ar_error* 
   return 0;
 }
 
+ar_vol* known_volume(ar_io* io, uint32_t index) {
+  ar_vol* known = ar_io_is_object_storage(io) ? nullptr : vol_by_index(io, index);
+  // A file where the engine has made none yet is not the engine's.
+  return known != nullptr && known->is_new ? nullptr : known;
+}
+
 }  // namespace
 
 int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error) {
@@ -155,7 +161,7 @@ int ar_ci_read(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
 }
 
 ar_vol_probe::ar_vol_probe(ar_io* io, uint32_t index)
-    : known_(ar_io_is_object_storage(io) ? nullptr : vol_by_index(io, index)),
+    : known_(known_volume(io, index)),
       own_(ar_io_is_object_storage(io) ? ar_vol::kObject : index) {}
 
 int ar_vol_probe::close(ar_error* error) { return vol_close(&own_, error); }

@@ -160,12 +160,7 @@ int lock_first_volume(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar
     return result;
 
   if (const int result = list_volumes(io, volumes, error)) return result;
-  if (!volumes.empty() && volumes.back() == 0) return 0;
-  if (ar_io_is_multivolume(io) && (io->features & AR_IO_LOCAL) != 0) {
-    kiv_log(KIV_LOG_ERROR, "ar#%u: archive was deleted while it was being locked", io->id);
-    return AR_ERR_LOCKED;
-  }
-  volumes.push_back(0);
+  if (volumes.empty() || volumes.back() != 0) volumes.push_back(0);  // Without volumes.
   return 0;
 }
 
@@ -236,8 +231,11 @@ int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& head
   return read_header(io, ci, scan, header, error);
 }
 
+// AR_ERR_FILE_NOT_FOUND also for a later file that is no volume.
 int search_volume(archive* ar, uint32_t index, uint64_t max_offset, ar_found_header& header,
                   ar_error* error) {
+  const int made = index == 0 ? 1 : vol_is_made(ar->io.get(), index, error);
+  if (made <= 0) return made < 0 ? made : AR_ERR_FILE_NOT_FOUND;
   ar_vol_probe probe(ar->io.get(), index);
   if (const int result = vol_open(ar->io.get(), &probe.vol(), false, error)) return result;
   const int found = find_in(ar, probe.vol(), max_offset, header, error);

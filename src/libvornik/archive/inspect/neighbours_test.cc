@@ -1,0 +1,177 @@
+// An archive touches no file that it did not make, whatever the file is called.
+#include <filesystem>
+
+#include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/inspect.h"
+#include "libvornik/testing/content.h"
+#include "libvornik/testing/faulty_dir.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Files = std::map<std::string, std::string>;
+
+constexpr uint32_t kCreate = AR_MODE_APPEND | AR_OPEN_CREATE;
+const Contents kContents = {{"item", Noise(100'000)}};
+
+void CopyFile(const TestStorage& storage, const std::string& from, const std::string& to) {
+  fs::copy_file(storage.Path(from), storage.Path(to));
+}
+
+// What people keep beside "test.qmrf". Gives its bytes.
+Files AddNeighbours(const TestStorage& storage) {
+  TestArchive other;
+  other.name = "other.qmrf";
+  EXPECT_EQ(other.Open(storage, kCreate), 0);
+  EXPECT_EQ(other.Close(), 0);
+  CopyFile(storage, "other.qmrf", "test-2024.qmrf");
+  const Files neighbours = {{"test-0003.qmrf", "Notes on this archive"},
+                            {"test-2026.qmrf", std::string(5000, 't')},
+                            {"test-2025.qmrf/notes", "in a folder"},
+                            {"TEST.qmrf/notes", "in a folder that is listed first"},
+                            {"test.qmrf-0001", "a"}};
+  for (const auto& [name, bytes] : neighbours) {
+    fs::create_directories(fs::path(storage.Path(name)).parent_path());
+    TestSupport::WriteFile(storage.Path(name), bytes);
+  }
+  return storage.Files();
+}
+
+bool AreThere(const TestStorage& storage, const Files& neighbours) {
+  const Files files = storage.Files();
+  return std::includes(files.begin(), files.end(), neighbours.begin(), neighbours.end());
+}
+
+CO_TEST(ArchiveNeighbours, SurviveAllThatAnArchiveGoesThrough) {
+  const TestStorage storage;
+  Files neighbours = AddNeighbours(storage);
+  // They alone make no archive.
+  EXPECT_EQ(archive_delete(storage, TestArchive::kName, nullptr), 0);
+  EXPECT_EQ(TestArchive().Open(storage, AR_MODE_APPEND), AR_ERR_FILE_NOT_FOUND);
+
+  TestArchive ar(storage, kCreate, SplitAt(64 << 10));
+  BackUp(ar, kContents);
+  ASSERT_EQ(ar.Close(), 0);
+  ASSERT_TRUE(fs::exists(storage.Path("test-0001.qmrf")));
+  CopyFile(storage, ar.name, "test-20261226.qmrf");
+  neighbours["test-20261226.qmrf"] = storage.Files().at(ar.name);
+
+  FaultyDir watched(storage);
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_REWRITE}) {
+    EmptyPageCache();
+    ASSERT_EQ(ar.Open(watched.get(), mode), 0) << mode;
+    EXPECT_TRUE(Shown(ar) == kContents);
+    ASSERT_EQ(ar.Close(), 0);
+  }
+  // At most their beginnings are looked at.
+  for (const FaultyDir::Call& call : watched.calls) {
+    if (!neighbours.contains(call.name)) continue;
+    EXPECT_NE(call.op, "lock") << call.name;
+    EXPECT_LE(call.offset + call.length, 64u << 10) << call.name;
+  }
+  EXPECT_TRUE(AreThere(storage, neighbours));
+  EXPECT_EQ(archive_delete(storage, ar.name, nullptr), 0);
+  EXPECT_TRUE(storage.Files() == neighbours);
+
+  // Not even one that has the archive's own name.
+  neighbours[ar.name] = "text";
+  TestSupport::WriteFile(storage.Path(ar.name), "text");
+  EXPECT_EQ(archive_delete(storage, ar.name, nullptr), AR_ERR_CORRUPTED);
+  EXPECT_TRUE(storage.Files() == neighbours);
+}
+
+CO_TEST(ArchiveNeighbours, AreNotWrittenOverByTheNextVolume) {
+  for (const bool is_copy : {false, true}) {
+    const TestStorage storage;
+    TestArchive ar(storage, kCreate, SplitAt(64 << 10));
+    ASSERT_EQ(archive_commit(ar), 0);
+    if (is_copy) {
+      CopyFile(storage, ar.name, "test-0001.qmrf");
+    } else {
+      TestSupport::WriteFile(storage.Path("test-0001.qmrf"), "mine");
+    }
+    const std::string before = storage.Files().at("test-0001.qmrf");
+
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+    const int written = Put(ar, "item", Noise(200'000));
+    EXPECT_EQ(written != 0 ? written : archive_commit(ar), AR_ERR_EXISTS);
+    EXPECT_EQ(ar.Close(), AR_ERR_EXISTS);
+    EXPECT_EQ(ar.error.path, storage.dir()->path + "/test-0001.qmrf");
+    ar.Reopen(AR_MODE_APPEND);
+    ASSERT_EQ(ar.Close(), 0);
+    EXPECT_EQ(storage.Files().at("test-0001.qmrf"), before);
+  }
+}
+
+CO_TEST(ArchiveNeighbours, ANameThatEndsLikeAVolumesLeadsToNoOtherArchive) {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(64 << 10));
+  BackUp(ar, kContents);
+  ASSERT_EQ(ar.Close(), 0);
+  CopyFile(storage, ar.name, "test-2024.qmrf");
+  CopyFile(storage, ar.name, "moved-2024.qmrf");
+  TestSupport::WriteFile(storage.Path("test-2025.qmrf"), "text");
+  const Files files = storage.Files();
+
+  TestArchive other;
+  for (const char* name :
+       {"test-2024.qmrf", "moved-2024.qmrf", "test-2025.qmrf", "test-2026.qmrf", "new-2026.qmrf"}) {
+    SCOPED_TRACE(name);
+    other.name = name;
+    for (const uint32_t mode : {uint32_t{AR_MODE_READONLY}, kCreate}) {
+      EXPECT_EQ(other.Open(storage, mode), AR_ERR_INVALID_PARAMS);
+      EXPECT_THAT(other.error.message, testing::HasSubstr("digits"));
+    }
+    EXPECT_EQ(archive_delete(storage, name, nullptr), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_dump_headers(storage, name, AR_ANY_VOLUME, AR_NO_OFFSET, nullptr),
+              AR_ERR_INVALID_PARAMS);
+  }
+  EXPECT_TRUE(storage.Files() == files);
+
+  other.name = "test-0001.qmrf";
+  ASSERT_EQ(other.Open(storage, AR_MODE_READONLY), 0);
+  EXPECT_TRUE(Shown(other) == kContents);
+}
+
+// Lets somebody make the archive during the nth call of its deletion, which finds nothing or just a
+// later volume. False if there were fewer calls.
+bool DeleteWhileItIsMade(const TestStorage& storage, size_t nth, bool has_later_volume) {
+  const std::string later_volume = storage.Path("test-0001.qmrf");
+  if (has_later_volume) TestSupport::WriteFile(later_volume, "");
+  FaultyDir slow(storage);
+  TestArchive creator;
+  int created = AR_ERR_NOT_FOUND;
+  slow.judge = [&](const FaultyDir::Call&) {
+    if (slow.calls.size() == nth) {
+      fs::remove(later_volume);
+      created = creator.Open(storage, kCreate);
+      if (created == 0) {
+        EXPECT_EQ(archive_commit(creator), 0);
+      }
+    }
+    return FaultyDir::Fate{};
+  };
+  const int deleted = archive_delete(slow.get(), creator.name, nullptr);
+  EXPECT_TRUE(deleted == 0 || deleted == AR_ERR_LOCKED) << deleted;
+  if (created == 0) {
+    EXPECT_EQ(creator.Close(), 0);
+    created = creator.Open(storage, AR_MODE_APPEND);
+    EXPECT_EQ(created, 0) << "at call " << nth;
+    EXPECT_EQ(created == 0 ? creator.Close() : 0, 0);
+  }
+  EXPECT_EQ(archive_delete(storage, creator.name, nullptr), 0);
+  EXPECT_TRUE(storage.Files().empty());
+  return slow.calls.size() >= nth;
+}
+
+CO_TEST(ArchiveFiles, DeletionTakesNoArchiveThatIsBeingMade) {
+  for (const bool has_later_volume : {false, true}) {
+    const TestStorage storage;
+    size_t nth = 1;
+    while (DeleteWhileItIsMade(storage, nth, has_later_volume)) ++nth;
+    EXPECT_GT(nth, 1u);
+  }
+}
+
+}  // namespace
