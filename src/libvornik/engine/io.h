@@ -10,10 +10,8 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <queue>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "libkiv_io/context.h"
@@ -58,13 +56,16 @@ struct ar_read_flow {
 };
 
 struct ar_io_read_queue {
-  using entry = std::pair<uint64_t, ar_page*>;
-
   explicit ar_io_read_queue(ar_io* owner) : io(owner) {}
 
+  size_t queued() const { return round.size() + arrived.size(); }
+
   ar_io* io;
-  std::priority_queue<entry, std::vector<entry>, std::greater<>> pages;  // Lowest offset first.
-  uint64_t in_flight = 0;                                                // Bytes.
+  // Reads go by offset, in rounds: what arrives during one waits for the next, so that a steady
+  // demand for low offsets keeps nobody waiting at the end.
+  std::vector<ar_page*> round;  // The next one comes last.
+  std::vector<ar_page*> arrived;
+  uint64_t in_flight = 0;  // Bytes.
   uint64_t threshold = 1;
   kiv_co_ref coroutine;
   kiv_co_waitqueue idle;
@@ -121,7 +122,8 @@ struct ar_io_retry_state {
   kiv_co_ref coroutine;
   int cause = 0;  // Of the reopen that is under way.
   int last_cause = 0;
-  uint64_t last_pages = 0;               // Read and written, at the last good reopen.
+  uint64_t pages_moved = 0;              // Read or written, not only queued.
+  uint64_t last_pages_moved = 0;         // At the last good reopen.
   std::vector<ar_written_page> written;  // Since the last good sync, oldest first.
 };
 

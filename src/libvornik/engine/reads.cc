@@ -23,17 +23,24 @@ constexpr uint32_t kFeederPatienceMs = 1000;
 void start_reader(ar_io_read_queue* queue);
 
 bool is_due(const ar_io_read_queue* queue) {
-  return queue->pages.size() * uint64_t{AR_PAGE_SIZE} >= queue->threshold;
+  return queue->queued() * uint64_t{AR_PAGE_SIZE} >= queue->threshold;
+}
+
+void begin_round(ar_io_read_queue* queue) {
+  queue->round.swap(queue->arrived);
+  std::sort(queue->round.begin(), queue->round.end(),
+            [](const ar_page* a, const ar_page* b) { return a->offset > b->offset; });
 }
 
 void take_pages(ar_io_read_queue* queue, ar_io_request& request) {
-  const uint64_t limit = ar_io_request_limit(queue->io, queue->rate, queue->pages.top().first);
-  request.pages.reserve(std::min<uint64_t>(queue->pages.size(), limit / AR_PAGE_SIZE + 1));
+  std::vector<ar_page*>& round = queue->round;
+  if (round.empty()) begin_round(queue);
+  const uint64_t limit = ar_io_request_limit(queue->io, queue->rate, round.back()->offset);
+  request.pages.reserve(std::min<uint64_t>(round.size(), limit / AR_PAGE_SIZE + 1));
   do {
-    request.pages.push_back(queue->pages.top().second);
-    queue->pages.pop();
-  } while (!queue->pages.empty() && request.length() < limit &&
-           queue->pages.top().first == request.end());
+    request.pages.push_back(round.back());
+    round.pop_back();
+  } while (!round.empty() && request.length() < limit && round.back()->offset == request.end());
 }
 
 void fail_pages_behind(const ar_io_request& request, uint32_t count) {
@@ -107,7 +114,7 @@ void ar_io_schedule_read(ar_io_read_queue* queue, ar_page* page) {
   ar_page_cache_io_start(queue->io->file_index, page, false);
   page->reader = queue->io;
   ++queue->io->stats.pages_read;
-  queue->pages.emplace(page->offset, ar_page_get(page));
+  queue->arrived.push_back(ar_page_get(page));
   start_reader(queue);
 }
 
@@ -255,7 +262,7 @@ int ar_io_read_queue_join(ar_io_read_queue* queue, const kiv_co_ref& feeder) {
 
 void ar_io_read_queue_fini(ar_io_read_queue* queue) {
   KIV_ASSERT(queue->threshold == 1);
-  while (!queue->pages.empty() || queue->in_flight != 0) kiv_co_waitqueue_wait(queue->idle);
+  while (queue->queued() != 0 || queue->in_flight != 0) kiv_co_waitqueue_wait(queue->idle);
 }
 
 void ar_io_ra_dump(int level, const ar_io* io) {

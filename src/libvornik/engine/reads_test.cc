@@ -37,6 +37,22 @@ CO_TEST(Reads, NeighboursAreMergedAndRequestsRunSideBySideUnlessForbidden) {
   }
 }
 
+CO_TEST(Reads, WhatArrivesDuringARoundWaitsForTheNext) {
+  Rig rig(AR_MODE_APPEND, kNoReadAhead | AR_IO_SERIAL_READS);
+  rig.Fill(60);
+  pagevec later(&rig.io);
+  rig.dir.judge = [&, number = 2](const FaultyDir::Call& call) mutable {
+    if (call.op == "read" && number < 10) {
+      pagevec_add(&later, ar_page_read_async(&rig.io, number * kPage, 0));
+      number += 2;
+    }
+    return FaultyDir::Fate{};
+  };
+  const pagevec pages = Ask(rig.io, {0, 50});
+  ar_io_read_queue_fini(&rig.io.read);
+  EXPECT_THAT(rig.Requests("read"), ElementsAre("0+1", "50+1", "2+1", "4+1", "6+1", "8+1"));
+}
+
 CO_TEST(Reads, ReadAheadGrowsAndStopsAtCachedPagesVolumesAndTheEnd) {
   Rig rig;
   ar_io_set_split_size(&rig.io, 200 * kPage);
@@ -68,16 +84,14 @@ CO_TEST(Reads, AFailureThatOnlyReadAheadMetIsNobodys) {
   EXPECT_EQ(rig.io.error.code, 0);
 }
 
-CO_TEST(Reads, AFailedPageKeepsItsErrorUntilItIsDropped) {
+CO_TEST(Reads, AfterAFailureAPageIsReadAgain) {
   Rig rig;
   rig.Fill(1);
   rig.dir.Nth("read", 1, {.error = KIV_ERR_TIMEOUT});
   ar_page_ref page;
   EXPECT_EQ(ar_page_read(&rig.io, 0, 0, &page), AR_ERR_NET_TIMEOUT);
   EXPECT_FALSE(page);
-  EXPECT_EQ(CheckPages(rig.io, 0, 1), AR_ERR_NET_TIMEOUT);
   EXPECT_EQ(rig.io.error.code, -KIV_ERR_TIMEOUT);
-  ar_io_forget_pages(&rig.io);
   EXPECT_EQ(CheckPages(rig.io, 0, 1), 0);
   for (const uint64_t offset : {uint64_t{1}, AR_NO_OFFSET, AR_NO_OFFSET - kPage + 1}) {
     EXPECT_EQ(ar_page_read(&rig.io, offset, 0, &page), AR_ERR_CORRUPTED);

@@ -83,6 +83,7 @@ uint64_t ar_io_request_limit(const ar_io* io, const ar_rate_shaper& rate, uint64
 int ar_io_request_run(ar_io_request& request, const std::function<int(ar_vol&)>& transfer) {
   for (;;) {
     const int result = attempt(request, transfer);
+    if (result >= 0) request.io->retry.pages_moved += request.pages.size();
     if (result >= 0 || !retry_req(request, result)) return result;
   }
 }
@@ -111,8 +112,12 @@ void ar_io_request_complete(ar_io_request& request, int result) {
 
   for (ar_page* page : request.pages) {
     if (result < 0) ar_page_set_error(page, result);
-    // Other engines share the cache, and this one's cancellation is nothing to them.
-    if (page->error != 0 && (ar_page_is_speculative(page) || result == AR_ERR_CANCELED)) {
+    // The next one who asks for a page that could not be read has it read again: the storage may
+    // have recovered, and a cancellation is nothing to other engines. Damage stays, and so does a
+    // lock that is lost: what the storage shows without it may be another commit's.
+    const bool may_recover =
+        result < 0 && result != AR_ERR_LOCKED && (!request.write || result == AR_ERR_CANCELED);
+    if (page->error != 0 && (may_recover || ar_page_is_speculative(page))) {
       ar_page_cache_invalidate_page(page);
     }
     ar_page_cache_io_done(page);

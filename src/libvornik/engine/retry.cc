@@ -110,8 +110,6 @@ int reopen(ar_io* io, bool relock) {
   return rc;
 }
 
-uint64_t pages_so_far(const ar_io* io) { return io->stats.pages_read + io->stats.pages_written; }
-
 int do_reopen(ar_io* io) {
   ar_io_retry_state& retry = io->retry;
   const bool relock = vol_first(io)->file != nullptr;
@@ -138,7 +136,7 @@ int do_reopen(ar_io* io) {
   }
   kiv_log(KIV_LOG_INFO, "io#%u: reopen: successful", io->id);
   retry.last_cause = retry.cause;
-  retry.last_pages = pages_so_far(io);
+  retry.last_pages_moved = retry.pages_moved;
   return 0;
 }
 
@@ -148,7 +146,7 @@ void reopen_co(ar_io* io, const std::string& failed_call) {
   const std::lock_guard alone(io->io_lock);
   kiv_log(KIV_LOG_INFO, "io#%u: reopen: %s failed with err %d", io->id, failed_call.c_str(),
           retry.cause);
-  if (retry.cause == retry.last_cause && retry.last_pages == pages_so_far(io)) {
+  if (retry.cause == retry.last_cause && retry.last_pages_moved == retry.pages_moved) {
     kiv_log(KIV_LOG_ERROR, "io#%u: reopen: no progress since last error", io->id);
     retry.failure = retry.cause;
   } else {

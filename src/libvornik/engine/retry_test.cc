@@ -88,6 +88,18 @@ CO_TEST(Retry, WhatTheEngineItselfChangedIsNoChange) {
   EXPECT_THAT(log.Lines(), Contains(HasSubstr("successfully validated 3 pages")));
 }
 
+CO_TEST(Retry, WhatWasWrittenBetweenTwoFailuresIsProgress) {
+  Share share;
+  share.dir.judge = [writes = 0](const FaultyDir::Call& call) mutable {
+    const bool breaks = call.op == "write" && (++writes == 1 || writes == 5);
+    return breaks ? kBroken : FaultyDir::Fate{};
+  };
+  // All of it is queued before the first failure.
+  WritePages(share.io, 0, 8 * 1024);
+  EXPECT_EQ(ar_io_write_sync(&share.io), 0);
+  EXPECT_EQ(share.reopens, 2);
+}
+
 CO_TEST(Retry, AFailureThatStaysEndsWithItsError) {
   const std::tuple<const char*, kiv_err, int, int> cases[] = {
       {"sync", KIV_ERR_NET, AR_ERR_NET_FAILED, 1},

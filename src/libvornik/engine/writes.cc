@@ -310,6 +310,6 @@ void ar_io_write_dump(int level, const ar_io* io) {
           ", read.queue=%zu, file_sz=%" PRIu64 " (alloced %" PRIu64 "), meta_area_end=%#" PRIx64
           ", write.error=%d",
           io->id, io->write.data.bytes, io->write.meta.bytes, io->write.in_flight,
-          io->read.pages.size() * AR_PAGE_SIZE, io->file_size, io->allocated_size,
-          io->meta_area_end, io->write.error);
+          io->read.queued() * AR_PAGE_SIZE, io->file_size, io->allocated_size, io->meta_area_end,
+          io->write.error);
 }

@@ -34,15 +34,63 @@ int call_with_path(const ar_io_dir* dir, const std::string& name, const char* op
   return ar_io_convert_sys_err(kiv_co_filejob([&] { return call(path); }), operation, path, error);
 }
 
+// The way to a worker and back takes far longer than a step of a listing, so each brings many.
+class local_listing final : public kiv_dirent {
+ public:
+  kiv_sys_result first(const std::string& path, uint32_t flags) {
+    latest_ = kiv_co_filejob([&] {
+      const kiv_sys_result found = kiv_dirent_first(path, flags, host_);
+      return found.count() > 0 ? fetch() : found;
+    });
+    return next();
+  }
+
+  kiv_sys_result next() {
+    if (used_ == fetched_.size()) {
+      if (latest_.count() == 0) return latest_;
+      latest_ = kiv_co_filejob([this] { return fetch(); });
+    }
+    const fetched_entry& entry = fetched_[used_++];
+    name = entry.name.c_str();
+    stat = entry.stat;
+    return kiv_sys_result::counted(1);
+  }
+
+ private:
+  struct fetched_entry {
+    std::string name;
+    kiv_stat stat;
+  };
+
+  // Begins with the host's current entry. Gives the result of the step behind the last one.
+  kiv_sys_result fetch() {
+    constexpr size_t kAtOnce = 1000;
+    fetched_.clear();
+    used_ = 0;
+    kiv_sys_result found;
+    do {
+      fetched_.push_back({host_->name, host_->stat});
+      found = kiv_dirent_next(*host_);
+    } while (found.count() > 0 && fetched_.size() < kAtOnce);
+    return found;
+  }
+
+  kiv_dirent_ptr host_;
+  std::vector<fetched_entry> fetched_;
+  size_t used_ = 0;
+  kiv_sys_result latest_;
+};
+
 int local_dir_find_first(ar_io_dir* dir, uint32_t flags, kiv_dirent** entry, ar_error* error) {
-  kiv_dirent_ptr listing;
-  const kiv_sys_result result = kiv_co_dirent_first(dir->path, flags, listing);
+  auto listing = std::make_unique<local_listing>();
+  const kiv_sys_result result = listing->first(dir->path, flags);
   if (result.ok()) *entry = listing.release();
-  return ar_io_convert_sys_err(result, "kiv_co_dirent_first", dir->path, error);
+  return ar_io_convert_sys_err(result, "kiv_dirent_first", dir->path, error);
 }
 
 int local_dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
-  return ar_io_convert_sys_err(kiv_co_dirent_next(*entry), "kiv_co_dirent_next", dir->path, error);
+  const kiv_sys_result result = static_cast<local_listing*>(entry)->next();
+  return ar_io_convert_sys_err(result, "kiv_dirent_next", dir->path, error);
 }
 
 void local_dir_find_close(ar_io_dir* /*dir*/, kiv_dirent* entry) {

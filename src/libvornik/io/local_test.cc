@@ -2,9 +2,11 @@
 
 #include <linux/magic.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/vfs.h>
 
 #include <filesystem>
+#include <set>
 
 #include "libkiv_io/testing/co_test.h"
 #include "libvornik/io/testing/owned_handles.h"
@@ -91,6 +93,47 @@ CO_TEST(LocalBackEnd, ChangesAndListsADirectoryAndRecordsTheFirstFailure) {
 
   fs::remove_all(folder.Path());
   EXPECT_EQ(ops.sync(dir.get(), nullptr), -KIV_ERR_NOT_FOUND);
+}
+
+CO_TEST(LocalBackEnd, ListsManyNamesWithoutAWaitForEach) {
+  constexpr int kFiles = 2500;
+  const TempDir folder;
+  for (int i = 0; i < kFiles; ++i) WriteFile(folder / std::to_string(i), "");
+  const OwnedDir dir = OpenDir(folder.Path());
+  // Gets a turn only while the listing waits.
+  int turns = 0;
+  bool listed = false;
+  const kiv_co_ref other = spawn([&] {
+    for (; !listed; ++turns) kiv_co_schedule();
+  });
+
+  kiv_dirent* entry = nullptr;
+  std::set<std::string> names;
+  int waits = 0;
+  for (int found = dir->ops.find_first(dir.get(), 0, &entry, nullptr); found > 0;) {
+    names.insert(entry->name);
+    const int before = turns;
+    found = dir->ops.find_next(dir.get(), entry, nullptr);
+    waits += turns != before;
+  }
+  dir->ops.find_close(dir.get(), entry);
+  listed = true;
+  kiv_co_join(other);
+  EXPECT_EQ(names.size(), size_t{kFiles});
+  EXPECT_LT(waits, 10);
+}
+
+CO_TEST(LocalBackEnd, AWriteBeyondTheFileSizeLimitFails) {
+  const TempDir folder;
+  const OwnedFile file = OpenIn(OpenDir(folder.Path()), "a", kCreate);
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit small = {4096, usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const std::string bytes(4096, 'x');
+  EXPECT_EQ(file->ops.pwrite(file.get(), 0, bytes.data(), 4096, 0, nullptr), 4096);
+  EXPECT_LT(file->ops.pwrite(file.get(), 0, bytes.data(), 4096, 4096, nullptr), 0);
+  setrlimit(RLIMIT_FSIZE, &usual);
 }
 
 CO_TEST(LocalBackEnd, RemovingATreeEntersNoLink) {

@@ -97,6 +97,8 @@ void ar_throttle::log_queues(const char* what) const {
 }
 
 int ar_throttle::throttle() {
+  // Writers that were woken together share the room. Without this the first would use it up.
+  if (!queue_limit_hit()) kiv_co_schedule();
   if (transactions_.write_error() == 0 && queue_limit_hit()) {
     if (kiv_co_waitqueue_empty(writers_)) log_queues("throttle");
     kiv_co_waitqueue_wait(writers_);

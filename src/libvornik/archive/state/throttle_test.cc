@@ -47,6 +47,31 @@ CO_TEST(Throttle, AWriterWaitsForItsStorageOrForACancel) {
   }
 }
 
+CO_TEST(Throttle, WritersShareTheRoom) {
+  const MemoryLimit limited(2 << 20);
+  const TestStorage storage;
+  FaultyDir slow(storage);
+  slow.judge = [](const FaultyDir::Call& call) {
+    if (call.op == "write") kiv_co_sleep(1);
+    return FaultyDir::Fate{};
+  };
+  TestArchive ar(slow.get());
+  int left = 400;
+  std::array<int, 4> stored{};
+  std::vector<kiv_co_ref> writers;
+  for (int& own : stored) {
+    writers.push_back(spawn([&] {
+      for (; left > 0; ++own) {
+        --left;
+        EXPECT_EQ(archive_write_throttle(ar), 0);
+        WriteRawPages(ar, 16);
+      }
+    }));
+  }
+  for (const kiv_co_ref& writer : writers) kiv_co_join(writer);
+  EXPECT_THAT(stored, testing::Each(testing::AllOf(testing::Gt(80), testing::Lt(120))));
+}
+
 CO_TEST(Throttle, PagesThatNobodyWouldWriteYetHoldNoWriterForEver) {
   const TestStorage folder, objects(Storage::kObjects);
   // Allocated before the limit, so that it writes only from 4 MiB on.
