@@ -1,5 +1,7 @@
 #include "libkiv_io/internal/worker_pool.h"
 
+#include <signal.h>
+
 #include <algorithm>
 #include <system_error>
 
@@ -7,6 +9,17 @@
 #include "libkiv_io/internal/this_thread.h"
 
 namespace kiv {
+namespace {
+
+// A write beyond the process's file size limit has to fail, not to kill the process.
+void block_file_size_signal() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGXFSZ);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+}  // namespace
 
 void WorkerPool::submit(std::function<void()> task) {
   {
@@ -34,6 +47,7 @@ void WorkerPool::staff() {
 }
 
 void WorkerPool::work() {
+  block_file_size_signal();
   this_thread = {.process = &process_, .pool = this};
   std::unique_lock lock(mutex_);
   for (;;) {
