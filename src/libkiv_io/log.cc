@@ -5,14 +5,16 @@
 #include <string>
 
 #include "libkiv_io/format.h"
+#include "libkiv_io/internal/per_process.h"
 
 std::atomic<int> __kiv_log_level{KIV_LOG_INFO};
 
 namespace {
 
+// Guards the sink. Recursive, so that a fatal report from inside the handler still comes out.
+constinit kiv::PerProcess<std::recursive_mutex> sink_mutex;
+
 struct Sink {
-  // Recursive, so that a fatal report from inside the handler still comes out.
-  std::recursive_mutex mutex;
   kiv_log_handler handler;
   std::vector<std::string> versions;
 };
@@ -26,7 +28,7 @@ Sink& sink() {
 }  // namespace
 
 void kiv_set_log_handler(kiv_log_handler handler) {
-  std::lock_guard lock(sink().mutex);
+  std::lock_guard lock(sink_mutex.get());
   sink().handler.swap(handler);
 }
 
@@ -35,7 +37,7 @@ void kiv_log_write(const kiv_context* context, int level, const char* format, ..
   std::string line = KIV_FORMAT_ARGUMENTS(format);
   if (const char* id = kiv_context_id(context); *id) line = id + (": " + line);
   {
-    std::lock_guard lock(sink().mutex);
+    std::lock_guard lock(sink_mutex.get());
     if (sink().handler) sink().handler(level, line);
   }
   errno = saved_errno;
@@ -59,11 +61,11 @@ std::string kiv_log_format_filename_ts(const std::string& base, const char* exte
 }
 
 void kiv_log_register_version(std::string version) {
-  std::lock_guard lock(sink().mutex);
+  std::lock_guard lock(sink_mutex.get());
   sink().versions.push_back(std::move(version));
 }
 
 std::vector<std::string> kiv_log_get_registered_versions() {
-  std::lock_guard lock(sink().mutex);
+  std::lock_guard lock(sink_mutex.get());
   return sink().versions;
 }

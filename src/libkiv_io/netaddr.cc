@@ -6,9 +6,8 @@
 #include <charconv>
 #include <memory>
 
-#include "libkiv_io/coroutine.h"
+#include "libkiv_io/internal/abandonable_call.h"
 #include "libkiv_io/internal/socket_address.h"
-#include "libkiv_io/process.h"
 
 namespace {
 
@@ -58,15 +57,10 @@ Lookup look_up(const kiv_host_port& target, int flags) {
   return {found.empty() ? kNoSuchHost : KIV_OK, std::move(found)};
 }
 
-// The resolver cannot be interrupted, so a second coroutine waits for it, and finishes alone if the
-// caller gives up.
 Lookup look_up_cancelable(const kiv_host_port& target) {
-  if (const kiv_sys_result state = kiv_co_ctx_state(); state.failed()) return {state};
   const auto lookup = std::make_shared<Lookup>();
-  const kiv_sys_result waited = kiv_co_join_cancelable(kiv_co_create(nullptr, [lookup, target] {
-    *lookup = kiv_co_filejob([&] { return look_up(target, 0); });
-    return 0;
-  }));
+  const kiv_sys_result waited =
+      kiv::call_abandonable([lookup, target] { *lookup = look_up(target, 0); });
   return waited.ok() ? std::move(*lookup) : Lookup{waited};
 }
 

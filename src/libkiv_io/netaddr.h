@@ -47,7 +47,8 @@ TRELVIK_EXPORT std::optional<kiv_host_port> kiv_split_host_port(std::string_view
 TRELVIK_EXPORT bool kiv_is_numeric_host(std::string_view host);
 
 // All addresses of a text as `kiv_split_host_port` takes it, each once, in the resolver's order.
-// A name is resolved on a worker while the coroutine waits cancellably. Fails with EINVAL for a
+// A name is resolved on another thread while the coroutine waits cancellably; a look-up that was
+// given up holds up nothing. Fails with EINVAL for a
 // malformed text or one left without a port, ENOENT for a name without an address, EAGAIN when the
 // name servers do not answer, or the state of the context.
 TRELVIK_EXPORT kiv_sys_result kiv_co_parse_netaddr_port_multi(std::string_view text,

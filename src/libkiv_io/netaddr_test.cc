@@ -1,10 +1,24 @@
 #include "libkiv_io/netaddr.h"
 
-#include <latch>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <set>
+
+#include "libkiv_io/clock.h"
 #include "libkiv_io/testing/co_test.h"
+#include "platform/unique_fd.h"
+#include "tests/support/temp_dir.h"
 
 namespace {
+
+using TestSupport::WriteFile;
 
 CO_TEST(Netaddr, ParsesHostsWithAndWithoutPort) {
   const std::pair<const char*, const char*> cases[] = {
@@ -32,17 +46,87 @@ CO_TEST(Netaddr, ParsesHostsWithAndWithoutPort) {
   EXPECT_EQ(kiv_co_parse_netaddr("127.0.0.1", address).errno_value(), EINVAL);
 }
 
-CO_TEST(Netaddr, ResolvesNamesOnAWorkerAndCanBeGivenUp) {
+// Moves this process into a network of its own, whose one name server takes questions and never
+// answers. The resolver gives up after a second.
+class DeadNameServer {
+ public:
+  // False where such a network cannot be had.
+  bool start() {
+    const std::string user = std::to_string(geteuid()), group = std::to_string(getegid());
+    if (unshare(CLONE_NEWNET | CLONE_NEWNS) != 0) {
+      if (unshare(CLONE_NEWUSER | CLONE_NEWNET | CLONE_NEWNS) != 0) return false;
+      WriteFile("/proc/self/setgroups", "deny");
+      WriteFile("/proc/self/uid_map", user + ' ' + user + " 1");
+      WriteFile("/proc/self/gid_map", group + ' ' + group + " 1");
+    }
+    server_.Reset(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0));
+    ifreq loopback{.ifr_ifrn = {"lo"}};
+    loopback.ifr_flags = IFF_UP;
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(53)};
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return ioctl(server_.Get(), SIOCSIFFLAGS, &loopback) == 0 &&
+           bind(server_.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+           mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+           replace("/etc/resolv.conf", "nameserver 127.0.0.1\noptions timeout:1 attempts:1\n") &&
+           replace("/etc/nsswitch.conf", "hosts: files dns\n");
+  }
+
+  // The names that somebody has asked for, without their domain.
+  std::set<std::string> questions() const {
+    std::set<std::string> names;
+    constexpr int kLengthOfName = 12;
+    char packet[512];
+    while (recv(server_.Get(), packet, sizeof packet, 0) > kLengthOfName) {
+      names.emplace(&packet[kLengthOfName + 1], packet[kLengthOfName]);
+    }
+    return names;
+  }
+
+ private:
+  bool replace(const char* path, const char* content) const {
+    const std::string copy = folder_ / std::filesystem::path(path).filename().native();
+    WriteFile(copy, content);
+    return mount(copy.c_str(), path, nullptr, MS_BIND, nullptr) == 0;
+  }
+
+  const TestSupport::TempDir folder_;
+  Platform::UniqueFd server_;
+};
+
+CO_TEST(Netaddr, ResolvesNames) {
   std::vector<kiv_netaddr> addresses;
   ASSERT_EQ(kiv_co_parse_netaddr_port_multi("localhost", "7", addresses), KIV_OK);
   EXPECT_THAT(kiv_format_netaddr(addresses.at(0)), testing::AnyOf("127.0.0.1:7", "[::1]:7"));
+}
 
-  // With every worker stuck, the look-up cannot finish before its deadline.
-  const auto stuck = std::make_shared<std::latch>(1);
-  for (int i = 0; i < 32; ++i) spawn([stuck] { kiv_co_filejob([&] { stuck->wait(); }); });
-  kiv_co_ctx_set_timeout_(10);
-  EXPECT_EQ(kiv_co_parse_netaddr_port_multi("localhost", "7", addresses), KIV_TIMED_OUT);
-  stuck->count_down();
+TEST(Netaddr, LookUpsThatWereGivenUpHoldUpNothing) {
+  DeadNameServer name_server;
+  if (!name_server.start()) GTEST_SKIP() << "needs a network of its own";
+  constexpr int kLookUps = 200;
+  const std::uint64_t start_ms = get_abs_time_ms();
+  {
+    RunningProcess process;
+    run_in(process, [] {
+      std::vector<kiv_co_ref> look_ups;
+      for (int i = 0; i < kLookUps; ++i) {
+        look_ups.push_back(spawn([i] {
+          kiv_co_ctx_set_timeout_(100);
+          kiv_netaddr address;
+          EXPECT_EQ(kiv_co_parse_netaddr("n" + std::to_string(i) + ".test:1", address),
+                    KIV_TIMED_OUT);
+        }));
+      }
+      for (const kiv_co_ref& each : look_ups) kiv_co_join(each);
+      EXPECT_EQ(kiv_co_filejob([] { return 42; }), 42);
+    });
+  }
+  EXPECT_LT(get_abs_time_ms() - start_ms, 3000u);
+
+  // Those that had not begun never do.
+  usleep(1'500'000);
+  const std::size_t begun = name_server.questions().size();
+  EXPECT_GT(begun, 0u);
+  EXPECT_LT(begun, kLookUps);
 }
 
 }  // namespace

@@ -7,7 +7,12 @@
 #include "libkiv_io/internal/spinner.h"
 #include "libkiv_io/waits.h"
 
-kiv_process::kiv_process() : state(std::make_unique<kiv::ProcessState>(*this)) {}
+// Destroying what was inherited would wait for threads that this process does not have.
+void kiv::ProcessStateDeleter::operator()(ProcessState* state) const {
+  if (!state->is_inherited()) delete state;
+}
+
+kiv_process::kiv_process() : state(new kiv::ProcessState(*this)) {}
 
 kiv_process::~kiv_process() {
   state->terminate();
@@ -15,6 +20,7 @@ kiv_process::~kiv_process() {
 }
 
 int kiv_process_start(kiv_process& process, std::string name) {
+  if (process.state->is_inherited()) process.state.reset(new kiv::ProcessState(process));
   return process.state->start(std::move(name));
 }
 

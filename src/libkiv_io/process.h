@@ -13,7 +13,10 @@
 
 namespace kiv {
 class ProcessState;
-}
+struct ProcessStateDeleter {
+  void operator()(ProcessState* state) const;
+};
+}  // namespace kiv
 
 // A family of coroutines, timers and worker threads with one start and one end. Any number may
 // exist, one after the other or side by side; they share one event-loop thread, which runs while
@@ -22,6 +25,9 @@ class ProcessState;
 //     kiv_process process;
 //     kiv_process_start(process, "default");
 //     int result = run_in(process, [&] { return orvel_file_sync(file, 0); });
+//
+// In a child of `fork` the processes of its parent are not running, and nothing is done to them. It
+// can start them, or others, for itself.
 struct TRELVIK_EXPORT kiv_process {
   kiv_process();
   kiv_process(const kiv_process&) = delete;
@@ -29,11 +35,12 @@ struct TRELVIK_EXPORT kiv_process {
   // Terminates the process and waits for it.
   ~kiv_process();
 
-  const std::unique_ptr<kiv::ProcessState> state;
+  std::unique_ptr<kiv::ProcessState, kiv::ProcessStateDeleter> state;
 };
 
 // Starts a process that is not running: a new one, or one that has been waited for. Plain threads
-// only. Returns 0 or a negated runtime error number.
+// only. Returns 0 or a negated runtime error number, such as that for a lack of descriptors or
+// threads. Once it runs, work for which no further thread can be had waits.
 TRELVIK_EXPORT int kiv_process_start(kiv_process& process, std::string name);
 
 // Asks the process to end: its termination jobs run, and then every cancellable wait of its

@@ -1,9 +1,15 @@
 #include "libkiv_io/process.h"
 
+#include <pthread.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <ctime>
 #include <filesystem>
 #include <latch>
+#include <optional>
 #include <thread>
 
 #include "libkiv_io/testing/co_test.h"
@@ -109,6 +115,109 @@ TEST(Process, TerminationRunsItsJobsThenCancelsAndSparesOtherProcesses) {
     EXPECT_FALSE(timer_pending(timer));
     EXPECT_EQ(kiv_co_io_wait_cancelable(1), KIV_TIMED_OUT);
   });
+}
+
+TEST(Process, AShortageOfDescriptorsIsReportedByTheStart) {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const int first_free = dup(STDERR_FILENO);
+  close(first_free);
+  kiv_process process;
+  int result = -1;
+  for (int free = 0; result != 0 && free < 30; ++free) {
+    const rlimit lowered{.rlim_cur = static_cast<rlim_t>(first_free + free),
+                         .rlim_max = limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &lowered);
+    result = kiv_process_start(process, "short");
+    EXPECT_THAT(result, testing::AnyOf(0, -kiv_errno_to_err(EMFILE)));
+  }
+  EXPECT_EQ(result, 0);
+  setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+// While it exists, no thread can be started.
+class NoMoreThreads {
+ public:
+  NoMoreThreads() {
+    pthread_getattr_default_np(&usual_);
+    pthread_attr_t impossible = usual_;
+    pthread_attr_setstacksize(&impossible, std::size_t{1} << 47);
+    EXPECT_EQ(pthread_setattr_default_np(&impossible), 0);
+  }
+  ~NoMoreThreads() { pthread_setattr_default_np(&usual_); }
+
+ private:
+  pthread_attr_t usual_;
+};
+
+TEST(Process, AShortageOfThreadsIsReportedByTheStartAndLaterWaitedOut) {
+  kiv_process process;
+  {
+    const NoMoreThreads shortage;
+    EXPECT_EQ(kiv_process_start(process, "short"), -kiv_errno_to_err(EAGAIN));
+  }
+  ASSERT_EQ(kiv_process_start(process, "test"), 0);
+  std::optional<NoMoreThreads> shortage;
+  std::latch begun(1);
+  const std::jthread relief([&] {
+    begun.wait();
+    usleep(200'000);
+    shortage.reset();
+  });
+  shortage.emplace();
+  const auto answer = [] { return on_worker(kiv_pool::cpu, [] { return 42; }); };
+  EXPECT_EQ(run_in(process, answer), 42);
+  // Here the only worker waits for what another one has to do.
+  const auto wait_for_another = [&] {
+    begun.count_down();
+    return run_in(process, answer);
+  };
+  EXPECT_EQ(run_in(process, [&] { return on_worker(kiv_pool::cpu, wait_for_another); }), 42);
+}
+
+// Runs `body` in a child of `fork`.
+class Child {
+ public:
+  explicit Child(const std::function<void()>& body) : pid_(fork()) {
+    if (pid_ != 0) return;
+    alarm(10);
+    body();
+    _exit(testing::Test::HasFailure() ? 1 : 0);
+  }
+  // 0 if it has ended by itself and without a failure.
+  int status() const {
+    int status = -1;
+    waitpid(pid_, &status, 0);
+    return status;
+  }
+
+ private:
+  pid_t pid_;
+};
+
+TEST(Process, AChildOfForkLeavesItsParentsProcessAloneAndStartsItsOwn) {
+  const auto use_anew = [](kiv_process& process) {
+    ASSERT_EQ(kiv_process_start(process, "anew"), 0);
+    run_in(process, [] {
+      EXPECT_EQ(on_worker(kiv_pool::cpu, [] { return 42; }), 42);
+      kiv_co_sleep(20);
+    });
+    kiv_process_terminate(process);
+    kiv_process_wait(process);
+  };
+  auto process = std::make_unique<kiv_process>();
+  ASSERT_EQ(kiv_process_start(*process, "parent"), 0);
+  run_in(*process, [] {});
+  EXPECT_EQ(Child([&] { process.reset(); }).status(), 0);
+  EXPECT_EQ(Child([&] { use_anew(*process); }).status(), 0);
+
+  kiv_process_terminate(*process);
+  kiv_process_wait(*process);
+  for (int round = 0; round < 12; ++round) {
+    const Child child([&] { use_anew(*process); });
+    use_anew(*process);
+    EXPECT_EQ(child.status(), 0);
+  }
 }
 
 std::ptrdiff_t thread_count() {

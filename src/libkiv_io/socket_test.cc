@@ -2,7 +2,9 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <numeric>
 
 #include "libkiv_io/testing/co_test.h"
@@ -53,6 +55,20 @@ CO_TEST(Socket, ReadsExactlyPartlyAndShortAtTheEnd) {
   socklen_t size = sizeof no_delay;
   getsockopt(kiv_co_file_sock(*link.near), IPPROTO_TCP, TCP_NODELAY, &no_delay, &size);
   EXPECT_TRUE(no_delay);
+}
+
+CO_TEST(Socket, DataThatCameWhileTheProcessWasStoppedBeatsTheDeadline) {
+  Listener listener;
+  const std::string us = std::to_string(getpid());
+  const std::string peer = "exec 3<>/dev/tcp/127.0.0.1/" + std::to_string(listener.address.port) +
+                           "; sleep .2; kill -STOP " + us +
+                           "; printf ab >&3; sleep .5; kill -CONT " + us + "; sleep 1";
+  ASSERT_EQ(std::system(("bash -c '" + peer + "' >/dev/null 2>&1 &").c_str()), 0);
+  kiv_co_file_ptr socket;
+  ASSERT_EQ(kiv_co_accept(*listener.socket, socket), KIV_OK);
+  kiv_co_ctx_set_timeout_(400);
+  char data[2];
+  EXPECT_EQ(kiv_co_file_read_ex(*socket, data, 2).count(), 2u);
 }
 
 CO_TEST(Socket, CarriesLongVectorsBothWaysAtOnce) {

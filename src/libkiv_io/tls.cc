@@ -8,6 +8,11 @@
 
 namespace {
 
+// OpenSSL's own exit handler would free what the loop may still be using. It can only be left out
+// by the first call of the program that starts OpenSSL.
+[[maybe_unused]] const int without_exit_handler =
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
 constexpr unsigned kHostFlags = X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS;
 
 SSL_CTX& client_settings() {

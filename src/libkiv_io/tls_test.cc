@@ -68,6 +68,15 @@ struct Identities {
   kiv_ssl_key_ptr key;
 };
 
+TEST(Tls, WorksUntilTheProcessHasEnded) {
+  const auto exit_while_in_use = [] {
+    std::atexit([] { _exit(SSL_CTX_new(TLS_client_method()) ? 0 : 1); });
+    kiv_ssl_init();
+    std::exit(2);
+  };
+  EXPECT_EXIT(exit_while_in_use(), testing::ExitedWithCode(0), "");
+}
+
 // Writes `total` bytes in vectors of odd sizes, and returns their checksum.
 std::uint64_t pour(kiv_co_file& tls, std::size_t total) {
   std::vector<char> noise(1 << 20);

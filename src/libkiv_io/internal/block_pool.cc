@@ -3,6 +3,7 @@
 #include <mutex>
 #include <vector>
 
+#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/memory.h"
 
 namespace kiv {
@@ -35,9 +36,9 @@ class BlockPool {
 
 std::shared_ptr<std::byte[]> take_block() {
   // Never destroyed: a queue may outlive the static objects.
-  static BlockPool& pool = *new BlockPool;
-  return {pool.take(),
-          [](std::byte* block) { pool.give_back(kiv_malloc_ptr<std::byte[]>(block)); }};
+  static constinit PerProcess<BlockPool> pool;
+  return {pool.get().take(),
+          [](std::byte* block) { pool.get().give_back(kiv_malloc_ptr<std::byte[]>(block)); }};
 }
 
 }  // namespace kiv

@@ -2,9 +2,14 @@
 
 #include <uv.h>
 
+#include <array>
+#include <cerrno>
 #include <optional>
+#include <system_error>
 
 #include "libkiv_io/bug.h"
+#include "libkiv_io/internal/per_process.h"
+#include "platform/sockets.h"
 
 namespace kiv {
 namespace {
@@ -13,8 +18,20 @@ namespace {
 // would add a system call to each switch.
 constexpr std::uint64_t kBusyPollIntervalUs = 200;
 
+// A timer that is this late tells that the process was stopped, or the loop held up.
+constexpr std::uint64_t kLateUs = 100 * kMicrosPerMilli;
+
 void require(int status) {
-  if (status != 0) kiv_fatal("cannot set up the event loop: %s", uv_strerror(status));
+  if (status != 0) throw std::system_error(-status, std::generic_category());
+}
+
+// libuv ends the program when it gets only some of the descriptors that it needs.
+void require_descriptors() {
+  std::array<Platform::UniqueFd, 8> reserve;
+  for (Platform::UniqueFd& each : reserve) {
+    each = Platform::OpenNonBlockingSocket(AF_UNIX, SOCK_STREAM);
+    if (!each) require(-errno);
+  }
 }
 
 }  // namespace
@@ -23,6 +40,7 @@ void require(int status) {
 class EventLoop::Poller {
  public:
   Poller() {
+    require_descriptors();
     require(uv_loop_init(&uv));
     require(uv_async_init(&uv, &bell_, nullptr));
     require(uv_timer_init(&uv, &alarm_));
@@ -53,9 +71,10 @@ class EventLoop::Poller {
   uv_timer_t alarm_;
 };
 
-EventLoop::EventLoop() : poller_(std::make_unique<Poller>()) {}
+EventLoop::EventLoop() = default;
+EventLoop::~EventLoop() = default;
 
-uv_loop_s* EventLoop::uv() const { return &poller_->uv; }
+uv_loop_s* EventLoop::uv() const { return poller_ ? &poller_->uv : nullptr; }
 
 void EventLoop::post(kiv_job& job) {
   if (jobs.push(job)) poller_->interrupt();
@@ -64,6 +83,7 @@ void EventLoop::post(kiv_job& job) {
 void EventLoop::add_user() {
   KIV_ASSERT(!this_thread.is_loop);
   std::lock_guard lock(users_mutex_);
+  if (!poller_) poller_ = std::make_unique<Poller>();
   if (users_ == 0) thread_ = std::thread(&EventLoop::run, this);
   ++users_;
 }
@@ -82,12 +102,20 @@ void EventLoop::run() {
   for (stopping_ = false; !stopping_;) {
     turn_start_us_ = get_abs_time_us();
     jobs.run();
+    catch_up();
     timers.fire(turn_start_us_);
     scheduler.run_ready();
     poll();
   }
   scheduler.free_stacks();
   poller_->look();  // Finishes closing the watchers of sockets.
+}
+
+// A deadline that has passed meanwhile must not take the data that has come meanwhile for missing.
+void EventLoop::catch_up() {
+  if (turn_start_us_ < timers.next_due_us().value_or(turn_start_us_) + kLateUs) return;
+  poller_->look();
+  scheduler.run_ready();
 }
 
 bool EventLoop::may_sleep() {
@@ -109,8 +137,8 @@ void EventLoop::poll() {
 }
 
 EventLoop& loop() {
-  static EventLoop& instance = *new EventLoop;
-  return instance;
+  static constinit PerProcess<EventLoop> instance;
+  return instance.get();
 }
 
 void call_on_loop(std::function<void()> function) {

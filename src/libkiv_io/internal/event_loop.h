@@ -17,12 +17,13 @@ namespace kiv {
 
 inline constexpr std::uint64_t kMicrosPerMilli = 1000;
 
-// The one event loop of the program. A turn runs the queued jobs, the due timers and the ready
+// The one event loop of the process. A turn runs the queued jobs, the due timers and the ready
 // coroutines, and then asks the host about the sockets. The object lives for ever; its thread runs
 // while a `LoopUse` exists.
 class EventLoop {
  public:
   EventLoop();
+  ~EventLoop();
 
   // From any thread.
   void post(kiv_job& job);
@@ -45,9 +46,10 @@ class EventLoop {
   void remove_user();
   void run();
   void poll();
+  void catch_up();
   bool may_sleep();
 
-  const std::unique_ptr<Poller> poller_;
+  std::unique_ptr<Poller> poller_;  // From the first user on.
   std::uint64_t turn_start_us_ = 0;
   std::uint64_t last_poll_us_ = 0;
   bool stopping_ = false;
@@ -60,7 +62,8 @@ class EventLoop {
 
 EventLoop& loop();
 
-// Keeps the loop's thread running. Made and destroyed off the loop.
+// Keeps the loop's thread running. Made and destroyed off the loop. Making the first one throws
+// std::system_error when descriptors or threads are short.
 class LoopUse {
  public:
   LoopUse() { loop().add_user(); }

@@ -8,7 +8,8 @@
 namespace kiv {
 
 IoWatcher::~IoWatcher() {
-  if (!handle_) return;
+  // Closing a watcher that was inherited over a `fork` would blind the parent.
+  if (!handle_ || handle_->loop != loop().uv()) return;
   on_loop([this] {
     KIV_ASSERT(cd_list_empty(&readers_) && cd_list_empty(&writers_));
     uv_close(reinterpret_cast<uv_handle_t*>(handle_),

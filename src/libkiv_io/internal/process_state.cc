@@ -26,17 +26,22 @@ int ProcessState::start(std::string name) {
   if (phase_ != Phase::idle) return -KIV_ERR_EXISTS;
   try {
     loop_use_.emplace();
+    io_pool_.start();
+    cpu_pool_.start();
   } catch (const std::system_error& error) {
+    io_pool_.stop();
+    loop_use_.reset();
     return -kiv_errno_to_err(error.code().value());
   }
   name_ = std::move(name);
+  generation_ = forks;
   phase_ = Phase::running;
   kiv_log(KIV_LOG_DETAIL, "process '%s' started", name_.c_str());
   return 0;
 }
 
 void ProcessState::terminate() {
-  if (phase_ != Phase::running) return;
+  if (!is_running()) return;
   on_loop([this] {
     if (phase_ != Phase::running || std::exchange(terminating_, true)) return;
     CallbackScope scope(&process_);
@@ -65,6 +70,7 @@ void ProcessState::end() {
 }
 
 void ProcessState::wait() {
+  if (is_inherited()) return;
   if (phase_ != Phase::idle) KIV_ASSERT(!this_thread.is_loop && this_thread.process != &process_);
   std::unique_lock lock(mutex_);
   ended_.wait(lock, [this] { return phase_ != Phase::running; });
@@ -79,7 +85,7 @@ void ProcessState::add_termination_job(std::function<void()> job) {
 }
 
 void ProcessState::require_running() const {
-  if (phase_ != Phase::running) kiv_fatal("the runtime process is not running");
+  if (!is_running()) kiv_fatal("the runtime process is not running");
 }
 
 void ProcessState::add(kiv_coroutine& coroutine) {

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "libkiv_io/internal/event_loop.h"
+#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/internal/worker_pool.h"
 #include "libkiv_io/process.h"
 
@@ -26,6 +27,8 @@ class ProcessState {
   void wait();
   void add_termination_job(std::function<void()> job);
 
+  // Whether it was started in a process of the host from which this one was forked.
+  bool is_inherited() const { return phase_ != Phase::idle && generation_ != forks; }
   // Fatal unless the process is running.
   void require_running() const;
   WorkerPool& pool(kiv_pool which) { return which == kiv_pool::io ? io_pool_ : cpu_pool_; }
@@ -39,6 +42,7 @@ class ProcessState {
  private:
   enum class Phase { idle, running, ended };
 
+  bool is_running() const { return phase_ == Phase::running && !is_inherited(); }
   void wind_down();
   void end();
 
@@ -49,6 +53,7 @@ class ProcessState {
   std::mutex mutex_;
   std::condition_variable ended_;
   std::atomic<Phase> phase_ = Phase::idle;  // Changes under the mutex.
+  unsigned generation_ = 0;                 // The value of `forks` when it was started.
   std::optional<LoopUse> loop_use_;
   std::string name_;
 

@@ -27,7 +27,14 @@ void TimerQueue::arm(kiv_timer& timer, std::uint64_t due_us) {
 }
 
 void TimerQueue::disarm(kiv_timer& timer) {
-  if (timer_pending(timer)) mh_remove(heap_, timer.node);
+  if (!timer_pending(timer)) return;
+  const std::size_t index = timer.node.index;
+  const bool ours = index < heap_.nodes.size() && heap_.nodes[index] == &timer.node;
+  if (ours) {
+    mh_remove(heap_, timer.node);
+  } else {
+    timer.node = {};  // After `fork`: it was armed in the parent's loop.
+  }
 }
 
 void TimerQueue::disarm_all_of(const kiv_process& process) {

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "libkiv_io/bug.h"
+#include "libkiv_io/coroutine.h"
 #include "libkiv_io/internal/this_thread.h"
 
 namespace kiv {
@@ -30,6 +31,15 @@ void WorkerPool::submit(std::function<void()> task) {
   changed_.notify_one();
 }
 
+WorkerPool::WorkerPool(kiv_process& process, std::size_t limit) : process_(process), limit_(limit) {
+  kiv_job_init(&process, shortage_, [this] { staff_later(); });
+}
+
+void WorkerPool::start() {
+  std::lock_guard lock(mutex_);
+  threads_.emplace_back(&WorkerPool::work, this);
+}
+
 std::size_t WorkerPool::queued() {
   std::lock_guard lock(mutex_);
   return tasks_.size();
@@ -41,8 +51,8 @@ void WorkerPool::staff() {
   if (present >= std::min(limit_, working_ + tasks_.size())) return;
   try {
     threads_.emplace_back(&WorkerPool::work, this);
-  } catch (const std::system_error& error) {
-    if (present == 0) kiv_fatal("cannot start a worker thread: %s", error.what());
+  } catch (const std::system_error&) {
+    if (present == 0) kiv_job_wakeup(shortage_);
   }
 }
 
@@ -73,6 +83,16 @@ void WorkerPool::stop() {
   for (std::thread& thread : threads) thread.join();
   lock.lock();
   stopping_ = false;
+}
+
+void WorkerPool::staff_later() {
+  kiv_co_create(nullptr, [this] {
+    constexpr std::uint32_t kPauseMs = 100;
+    kiv_co_sleep(kPauseMs);
+    std::lock_guard lock(mutex_);
+    staff();
+    return 0;
+  });
 }
 
 WorkerPool::Absence::Absence() {

@@ -7,16 +7,20 @@
 #include <thread>
 #include <vector>
 
+#include "libkiv_io/job.h"
+
 struct kiv_process;
 
 namespace kiv {
 
-// Threads that run tasks in the order of submission, at most `limit` at once. They are started as
-// they are needed.
+// Threads that run tasks in the order of submission, at most `limit` at once. All but the first are
+// started as they are needed. Where the host has no more threads, tasks wait for one.
 class WorkerPool {
  public:
-  WorkerPool(kiv_process& process, std::size_t limit) : process_(process), limit_(limit) {}
+  WorkerPool(kiv_process& process, std::size_t limit);
 
+  // Starts the first thread, or throws std::system_error.
+  void start();
   // The task must not throw.
   void submit(std::function<void()> task);
   // The tasks that no thread has begun.
@@ -37,6 +41,7 @@ class WorkerPool {
  private:
   void work();
   void staff();
+  void staff_later();
 
   kiv_process& process_;
   const std::size_t limit_;
@@ -48,6 +53,7 @@ class WorkerPool {
   std::size_t working_ = 0;  // Threads in a task, without the absent ones.
   std::size_t absent_ = 0;
   bool stopping_ = false;
+  kiv_job shortage_;  // Queued when tasks wait and no thread is there, nor can be started.
 };
 
 }  // namespace kiv
