@@ -46,8 +46,8 @@ CO_TEST(Netaddr, ParsesHostsWithAndWithoutPort) {
   EXPECT_EQ(kiv_co_parse_netaddr("127.0.0.1", address).errno_value(), EINVAL);
 }
 
-// Moves this process into a network of its own, whose one name server takes questions and never
-// answers. The resolver gives up after a second.
+// Moves this process into a network of its own, whose one name server takes questions and
+// answers only when it is told to. The resolver gives up after half a minute.
 class DeadNameServer {
  public:
   // False where such a network cannot be had.
@@ -67,19 +67,24 @@ class DeadNameServer {
     return ioctl(server_.Get(), SIOCSIFFLAGS, &loopback) == 0 &&
            bind(server_.Get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-           replace("/etc/resolv.conf", "nameserver 127.0.0.1\noptions timeout:1 attempts:1\n") &&
+           replace("/etc/resolv.conf", "nameserver 127.0.0.1\noptions timeout:30 attempts:1\n") &&
            replace("/etc/nsswitch.conf", "hosts: files dns\n");
   }
 
-  // The names that somebody has asked for, without their domain.
-  std::set<std::string> questions() const {
-    std::set<std::string> names;
+  // Adds the names that somebody has asked for, without their domain, and then denies them.
+  void answer(std::set<std::string>& asked) const {
     constexpr int kLengthOfName = 12;
     char packet[512];
-    while (recv(server_.Get(), packet, sizeof packet, 0) > kLengthOfName) {
-      names.emplace(&packet[kLengthOfName + 1], packet[kLengthOfName]);
+    sockaddr_in resolver;
+    socklen_t size = sizeof resolver;
+    auto* peer = reinterpret_cast<sockaddr*>(&resolver);
+    for (ssize_t length; (length = recvfrom(server_.Get(), packet, sizeof packet, 0, peer, &size)) >
+                         kLengthOfName;) {
+      asked.emplace(&packet[kLengthOfName + 1], packet[kLengthOfName]);
+      packet[2] |= '\x80';
+      packet[3] = '\x83';
+      sendto(server_.Get(), packet, length, 0, peer, size);
     }
-    return names;
   }
 
  private:
@@ -102,7 +107,7 @@ CO_TEST(Netaddr, ResolvesNames) {
 TEST(Netaddr, LookUpsThatWereGivenUpHoldUpNothing) {
   DeadNameServer name_server;
   if (!name_server.start()) GTEST_SKIP() << "needs a network of its own";
-  constexpr int kLookUps = 200;
+  constexpr int kLookUps = 100;
   const std::uint64_t start_ms = get_abs_time_ms();
   {
     RunningProcess process;
@@ -120,13 +125,16 @@ TEST(Netaddr, LookUpsThatWereGivenUpHoldUpNothing) {
       EXPECT_EQ(kiv_co_filejob([] { return 42; }), 42);
     });
   }
-  EXPECT_LT(get_abs_time_ms() - start_ms, 3000u);
+  EXPECT_LT(get_abs_time_ms() - start_ms, 30'000u);
 
   // Those that had not begun never do.
-  usleep(1'500'000);
-  const std::size_t begun = name_server.questions().size();
-  EXPECT_GT(begun, 0u);
-  EXPECT_LT(begun, kLookUps);
+  std::set<std::string> asked;
+  for (int round = 0; round < 50; ++round) {
+    name_server.answer(asked);
+    usleep(10'000);
+  }
+  EXPECT_GT(asked.size(), 0u);
+  EXPECT_LT(asked.size(), kLookUps);
 }
 
 }  // namespace

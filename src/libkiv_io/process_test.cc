@@ -196,6 +196,9 @@ class Child {
 };
 
 TEST(Process, AChildOfForkLeavesItsParentsProcessAloneAndStartsItsOwn) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer allows such a child no threads";
+#endif
   const auto use_anew = [](kiv_process& process) {
     ASSERT_EQ(kiv_process_start(process, "anew"), 0);
     run_in(process, [] {
