@@ -118,6 +118,9 @@ TEST(Process, TerminationRunsItsJobsThenCancelsAndSparesOtherProcesses) {
 }
 
 TEST(Process, AShortageOfDescriptorsIsReportedByTheStart) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors to look at an exception";
+#endif
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
   const int first_free = dup(STDERR_FILENO);
