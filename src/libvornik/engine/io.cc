@@ -282,7 +282,8 @@ int ar_io_punch_hole(ar_io* io, uint64_t length, uint64_t offset, ar_error* erro
   const std::shared_lock using_files(io->io_lock);
   while (length != 0) {
     ar_vol* vol = vol_find(io, offset);
-    if (int rc = vol_open(io, vol, false, error)) return rc;
+    const ar_vol_use use(io, vol, false, error);
+    if (use.result() != 0) return use.result();
     ar_io_file* file = vol->file;
     if (file->ops.punch_holes == nullptr) return AR_ERR_NOT_SUPPORTED;
     const ar_io_range hole = {offset - vol->start, vol_io_bytes(io, length, offset)};

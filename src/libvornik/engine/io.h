@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -45,7 +46,14 @@ struct ar_vol {
   bool written = false;        // Changed since its last sync: the next one syncs it.
   bool is_new = false;         // Has no file yet. The first write makes it.
   ar_io_file* file = nullptr;  // Owned; null while it is closed.
-  kiv_co_mutex mutex;          // Held while the file is opened or grown.
+  kiv_co_mutex mutex;          // Held while the file is opened, grown or closed.
+
+  // For `ar_vol_use`.
+  uint32_t users = 0;
+  bool keeps_open = false;  // By `vol_open`, until it is closed.
+  int sync_error = 0;       // Of a sync before the file was closed. The next sync gives it.
+  cd_list idle_link;
+  std::optional<kiv_stat> closed;  // What was closed, and has to be found again.
 };
 
 // A sequential reader that is being read ahead of.

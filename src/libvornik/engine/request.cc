@@ -68,8 +68,11 @@ int attempt(ar_io_request& request, const std::function<int(ar_vol&)>& transfer)
   std::unique_ptr<ar_vol> object;
   if (ar_io_is_object_storage(io)) object = vol_alloc_objstor(io, request.offset());
   ar_vol* vol = object ? object.get() : vol_find(io, request.offset());
-  int result = vol_open(io, vol, request.write, &request.error);
-  if (result == 0) result = transfer(*vol);
+  int result = 0;
+  {
+    const ar_vol_use use(io, vol, request.write, &request.error);
+    result = use.result() == 0 ? transfer(*vol) : use.result();
+  }
   if (object) vol_put(io, std::move(object));
   return result;
 }

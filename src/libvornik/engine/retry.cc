@@ -42,7 +42,8 @@ std::span<const ar_written_page> first_run(ar_io* io, std::span<const ar_written
 int read_back(ar_io* io, ar_vol* vol, uint64_t offset, std::span<uint8_t> bytes) {
   const std::string page = kiv_format("io#%u: unable to verify page %" PRIu64 "%s", io->id, offset,
                                       vol2str(io, offset).c_str());
-  if (int rc = vol_open(io, vol, false, &io->retry.error)) {
+  const ar_vol_use use(io, vol, false, &io->retry.error);
+  if (const int rc = use.result()) {
     kiv_log(KIV_LOG_ERROR, "%s in vol %u: open failed %d %s", page.c_str(), vol->index, rc,
             ar_strerror(rc));
     return rc;

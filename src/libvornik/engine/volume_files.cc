@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "libkiv_io/log.h"
+#include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/engine/writes.h"
@@ -45,6 +46,19 @@ int check_still_named(const ar_io* io, ar_io_file* file, const std::string& name
   return AR_ERR_LOCKED;
 }
 
+// Another copy of the archive may have been put in its place.
+int check_same_as_closed(const ar_io* io, const ar_vol* vol, ar_io_file* file, ar_error* error) {
+  // On a share the numbers may change, and the archive itself is checked when it is opened again.
+  if (!vol->closed || (io->features & AR_IO_UNLINK_WHILE_OPEN) == 0) return 0;
+  kiv_stat status;
+  if (const int result = file->ops.stat(file, &status, error); result < 0) {
+    return ar_slot_error(result);
+  }
+  if (status.device == vol->closed->device && status.inode == vol->closed->inode) return 0;
+  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is another file than before", io->id, file->path.c_str());
+  return AR_ERR_CHANGED;
+}
+
 // Taking over an empty file harms nobody, and may be what is left of our own last try.
 int check_empty(const ar_io* io, ar_io_file* file, ar_error* error) {
   uint64_t size = 0;
@@ -68,9 +82,17 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   KIV_ASSERT(io->dir != nullptr && !(write && io->mode == AR_MODE_READONLY));
   const bool is_object = ar_io_is_object_storage(io);
   const std::string name = file_name(io, is_object ? vol->start / AR_PAGE_SIZE : vol->index);
+  const bool makes = write && !vol->closed;
   ar_io_file* file = nullptr;
-  const int opened = io->dir->ops.open_file(io->dir, name, open_flags(io, write), &file, error);
-  if (write) io->write.names_changed = true;
+  ar_error details;
+  int opened = 0;
+  do {
+    ar_error_init(&details);
+    opened = io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, &details);
+    // The host program may have more files open than we leave it.
+  } while (opened == -KIV_ERR_RESOURCE_LIMIT && ar_idle_files_close_one());
+  ar_error_test_and_set(error, &details);
+  if (makes) io->write.names_changed = true;
   if (opened < 0) {
     kiv_log(KIV_LOG_ERROR, "io#%u: failed to open \"%s\" (kiv_err=%d)", io->id,
             ar_io_path_of(io, name).c_str(), opened);
@@ -83,6 +105,7 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
     rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error);
     if (rc == 0) rc = check_still_named(io, file, name, error);
   }
+  if (rc == 0) rc = check_same_as_closed(io, vol, file, error);
   const bool writes = io->mode != AR_MODE_READONLY;
   if (rc == 0 && vol->is_new && writes) rc = check_empty(io, file, error);
   if (rc != 0) {
@@ -91,13 +114,16 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   }
   vol->file = file;
   vol->is_new = false;
+  vol->closed.reset();
   return 0;
 }
 
 int open_once(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   const std::lock_guard opening(vol->mutex);
   if (int rc = ar_io_is_canceled(io)) return rc;
-  return vol->file != nullptr ? 0 : open_and_lock(io, vol, write, error);
+  if (vol->file != nullptr) return 0;
+  ar_idle_files_trim();
+  return open_and_lock(io, vol, write, error);
 }
 
 // Each name is durable before the next file is made, so that a crash leaves no gap among them.
@@ -107,8 +133,11 @@ int make_files_up_to(ar_io* io, const ar_vol* last, ar_error* error) {
   for (auto& [start, vol] : io->volumes) {
     if (start > last->start) break;
     if (!vol.is_new) continue;
-    if (int rc = ar_io_sync_dir(io, error)) return rc;
+    if (io->write.names_changed) {
+      if (int rc = ar_io_sync_dir(io, error)) return rc;
+    }
     if (int rc = open_once(io, &vol, true, error)) return rc;
+    ar_idle_files_add(vol);
   }
   return 0;
 }
@@ -130,12 +159,33 @@ int remove_objects(ar_io* io) {
 
 }  // namespace
 
+ar_vol_use::ar_vol_use(ar_io* io, ar_vol* vol, bool write, ar_error* error) : vol_(*vol) {
+  ++vol->users;
+  ar_idle_files_remove(*vol);
+  if (vol->file != nullptr) {
+    result_ = ar_io_is_canceled(io);
+    return;
+  }
+  result_ = write && vol->is_new ? make_files_up_to(io, vol, error) : 0;
+  if (result_ == 0) result_ = open_once(io, vol, write, error);
+}
+
+ar_vol_use::~ar_vol_use() {
+  --vol_.users;
+  ar_idle_files_add(vol_);
+}
+
 int vol_open(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
-  if (vol->file != nullptr) return ar_io_is_canceled(io);
-  return write && vol->is_new ? make_files_up_to(io, vol, error) : open_once(io, vol, write, error);
+  const ar_vol_use use(io, vol, write, error);
+  if (use.result() == 0) vol->keeps_open = true;
+  return use.result();
 }
 
 int vol_close(ar_vol* vol, ar_error* error) {
+  const std::lock_guard closing(vol->mutex);
+  ar_idle_files_remove(*vol);
+  vol->keeps_open = false;
+  vol->closed.reset();
   ar_io_file* file = std::exchange(vol->file, nullptr);
   return file != nullptr ? ar_slot_error(file->ops.close(file, error)) : 0;
 }

@@ -57,6 +57,21 @@ TRELVIK_EXPORT int vol_parse_info(ar_io* io, std::span<const uint8_t> table);
 // missing, and the next sync syncs the directory too. Files of new volumes are made in order, and
 // what already has bytes under such a name is not ours: AR_ERR_EXISTS, with its path in `error`.
 TRELVIK_EXPORT int vol_open(ar_io* io, ar_vol* vol, bool write, ar_error* error);
+// Does the same for a scope. Afterwards the file may be closed whenever the process has many open,
+// and whoever needs it next opens it again; what `vol_open` has opened stays open.
+class TRELVIK_EXPORT ar_vol_use {
+ public:
+  ar_vol_use(ar_io* io, ar_vol* vol, bool write, ar_error* error);
+  ar_vol_use(const ar_vol_use&) = delete;
+  ar_vol_use& operator=(const ar_vol_use&) = delete;
+  ~ar_vol_use();
+
+  int result() const { return result_; }
+
+ private:
+  ar_vol& vol_;
+  int result_;
+};
 // Nothing for a volume that is closed.
 TRELVIK_EXPORT int vol_close(ar_vol* vol, ar_error* error);
 TRELVIK_EXPORT void vol_close_all(ar_io* io);

@@ -1,8 +1,12 @@
 #include "libvornik/engine/volumes.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "libvornik/engine/testing/rig.h"
+#include "libvornik/engine/writes.h"
 
 namespace {
 
@@ -46,6 +50,69 @@ TEST(Volumes, HaveNamesThatLeadBackToTheirArchive) {
     EXPECT_EQ(vol_get_index(name), 0u) << name;
   }
   EXPECT_EQ(vol_add_murel_index("name", 4096), "name/0000000001000");
+}
+
+// Lets the process open only so many more files while it lives.
+class FewFiles {
+ public:
+  explicit FewFiles(rlim_t more) {
+    getrlimit(RLIMIT_NOFILE, &usual_);
+    const int next = dup(0);
+    close(next);
+    const rlimit few = {next + more, usual_.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+  }
+  ~FewFiles() { setrlimit(RLIMIT_NOFILE, &usual_); }
+
+ private:
+  rlimit usual_;
+};
+
+CO_TEST(Volumes, ThereMayBeMoreThanTheProcessCanOpen) {
+  constexpr uint32_t kPages = 140;
+  Rig rig(AR_MODE_REWRITE), other(AR_MODE_REWRITE);
+  const FewFiles few(60);
+  const auto rewrite = [&](ar_io& io, uint32_t version) {
+    ar_io_set_split_size(&io, 2 * kPage);
+    ASSERT_EQ(WritePages(io, 0, kPages, version), 0);
+    // All of it is read back before there was a sync.
+    ar_io_write_queue_wait_empty(&io);
+    ar_io_forget_pages(&io);
+    EXPECT_EQ(CheckPages(io, 0, kPages, version), 0);
+    EXPECT_EQ(ar_io_write_sync(&io), 0);
+    // The host program has files of its own to open.
+    std::vector<OwnedFile> files;
+    for (int i = 0; i < 10; ++i) files.push_back(OpenIn(OpenFolder("/dev"), "null", 0));
+  };
+  rewrite(rig.io, 0);
+  rewrite(other.io, 1);
+  rewrite(rig.io, 2);
+  EXPECT_EQ(ar_io_lock(&rig.io, AR_LOCK_EXCLUSIVE, nullptr), 0);
+
+  // It may also take all that are left.
+  std::vector<int> taken;
+  for (int next = dup(0); next >= 0; next = dup(0)) taken.push_back(next);
+  ar_io_forget_pages(&other.io);
+  EXPECT_EQ(CheckPages(other.io, 0, kPages, 1), 0);
+  for (const int each : taken) close(each);
+
+  // Somebody puts another copy in the place of one that is closed.
+  fs::copy_file(rig.folder / "a-0001.qmrf", rig.folder / "copy");
+  fs::rename(rig.folder / "copy", rig.folder / "a-0001.qmrf");
+  ar_io_forget_pages(&rig.io);
+  EXPECT_EQ(CheckPages(rig.io, 2, 1, 2), AR_ERR_CHANGED);
+}
+
+CO_TEST(Volumes, WhatASyncBeforeClosingHasLostIsTheNextSyncsFailure) {
+  Rig rig(AR_MODE_REWRITE);
+  const FewFiles few(30);
+  ar_io_set_split_size(&rig.io, 2 * kPage);
+  rig.dir.Nth("sync", 1, {.error = KIV_ERR_IO});
+  WritePages(rig.io, 0, 100);
+  ar_io_write_queue_wait_empty(&rig.io);
+  ASSERT_GT(rig.dir.Trace({"sync"}).size(), 1u);
+  EXPECT_EQ(rig.io.write.error, 0);
+  EXPECT_EQ(ar_io_write_sync(&rig.io), AR_ERR_IO);
 }
 
 CO_TEST(Volumes, ATableHasToFitWhatIsKnown) {

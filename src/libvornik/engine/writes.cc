@@ -174,7 +174,9 @@ void start_writer(ar_io* io) {
 // Syncing.
 
 int sync_volume(ar_io* io, ar_vol& vol, uint32_t flags, ar_error* error) {
-  if (int rc = vol_open(io, &vol, false, error)) return rc;
+  if (int rc = std::exchange(vol.sync_error, 0)) return rc;
+  const ar_vol_use use(io, &vol, false, error);
+  if (use.result() != 0) return use.result();
   // Before the call: a hole that is punched meanwhile is for the next sync.
   vol.written = false;
   const int rc = vol.file->ops.sync ? ar_slot_error(vol.file->ops.sync(vol.file, flags, error)) : 0;

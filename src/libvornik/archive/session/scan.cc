@@ -111,7 +111,8 @@ int ar_read_pages(ar_io* io, uint64_t offset, uint32_t length, std::vector<uint8
   for (uint32_t done = 0; done < length;) {
     const uint64_t at = offset + done;
     ar_vol* vol = vol_find(io, at);
-    if (const int result = vol_open(io, vol, false, error)) return result;
+    const ar_vol_use use(io, vol, false, error);
+    if (use.result() != 0) return use.result();
     const auto wanted = static_cast<uint32_t>(vol_io_bytes(io, length - done, at));
     const int count = read_file(*vol, &pages[done], wanted, at - vol->start, error);
     if (count < 0) return count;

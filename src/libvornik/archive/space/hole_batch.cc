@@ -40,7 +40,8 @@ int ar_hole_batch::punch() {
   if (holes.empty()) return 0;
   const std::shared_lock files(io_.io_lock);
   ar_error error;
-  int result = vol_open(&io_, volume_, false, &error);
+  const ar_vol_use use(&io_, volume_, false, &error);
+  int result = use.result();
   if (result == AR_ERR_NOT_FOUND || result == AR_ERR_FILE_NOT_FOUND) return 0;
   if (result == 0) result = punch_file(holes, &error);
   if (result < 0 && result != AR_ERR_NOT_SUPPORTED) ar_error_test_and_set(&io_.error, &error);

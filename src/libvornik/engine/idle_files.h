@@ -1,0 +1,17 @@
+// For the engine's own units: the open files of volumes that nobody uses, of all engines. A process
+// may have only so many files open, the host program's among them, and an archive may have more
+// volumes. So the files used longest ago are closed; whoever needs one of them opens it again.
+// Event loop only.
+#pragma once
+
+#include "libvornik/engine/io.h"
+
+// Offers the volume's file for closing, unless it has to stay open: the first volume carries the
+// archive's lock, and what `vol_open` has opened belongs to its caller.
+void ar_idle_files_add(ar_vol& vol);
+void ar_idle_files_remove(ar_vol& vol);
+
+// Closes those beyond half the number of files that the process may open.
+void ar_idle_files_trim();
+// Closes one, synced before if it was written. False if there is none.
+bool ar_idle_files_close_one();
