@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <random>
+#include <vector>
 
 #include "libplinth/file_lock.h"
 #include "platform/access_lists.h"
@@ -118,7 +119,24 @@ Common::Error PosixEntryBuilder::CreateNew() {
   target_ = new_.get();
   // The lists that it inherits from the folder would take part in what its mode means.
   static_cast<void>(Platform::RemoveAccessLists(target_->Descriptor()));
+  if (old_status_) TakeAttributesOfOld();
   return Common::Success;
+}
+
+void PosixEntryBuilder::TakeAttributesOfOld() {
+  std::vector<std::string> names;
+  static_cast<void>(Platform::ListAttributes(held_old_.Get(), names));
+  for (const std::string& name : names) {
+    std::string value;
+    if (!Platform::IsBoundToOwnerAndMode(name) &&
+        Platform::GetAttribute(held_old_.Get(), name, value) == 0) {
+      Platform::SetAttribute(target_->Descriptor(), name, value);
+    }
+  }
+  uint32_t flags = 0;
+  if (Platform::GetFileFlags(held_old_.Get(), flags) == 0 && (flags & ~kFixingFlags) != 0) {
+    Platform::SetFileFlags(target_->Descriptor(), flags & ~kFixingFlags);
+  }
 }
 
 Common::Error PosixEntryBuilder::OverwriteOld() {

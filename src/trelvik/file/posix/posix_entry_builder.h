@@ -48,6 +48,8 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   Common::Error OpenOld();
   std::unique_ptr<posix_file> OpenFile(const std::string& path, int flags, uint32_t mode = 0);
   Common::Error CreateNew();
+  // What nobody says anything about stays with the file, as if the old one had been overwritten.
+  void TakeAttributesOfOld();
   Common::Error OverwriteOld();
   bool MayReplaceOld() const;
   // Holds what was just made under the entry's name, if it still is that.

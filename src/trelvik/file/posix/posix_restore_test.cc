@@ -129,6 +129,10 @@ TEST_F(PosixRestore, UsesWhatExistsOnlyWhenItIsOfTheSameKind) {
   EXPECT_EQ(Run({kData}), 0u);
   EXPECT_EQ(Outcome("%s"), "4");
 
+  Shell("mkfifo entry");
+  EXPECT_EQ(Run({kData}), 0x4000Au);
+  EXPECT_EQ(Outcome("%F"), "fifo");
+
   Shell("mkdir entry");
   EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), 0u);
   EXPECT_EQ(Outcome(), "drwx------");
@@ -320,13 +324,17 @@ TEST_F(PosixRestore, WhereTheFolderAllowsNoNewFileTheOldOneIsOverwritten) {
   EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/entry", {kData}).Cause()), 0x40014u);
 }
 
-TEST_F(PosixRestore, WithoutAnIdentityAFileKeepsItsOwnerAndMode) {
+TEST_F(PosixRestore, AFileKeepsWhatTheStreamSaysNothingAbout) {
   Shell("printf older > entry && chmod 6750 entry && " + TestSupport::SetList("access", "entry"));
   if (geteuid() == 0) Shell("chown 123:456 entry");
-  const std::string owner = Shell("stat -c %u:%g entry");
-  EXPECT_EQ(Run({kData}), 0u);
+  Shell("setfattr -n user.kept -v x entry; chattr +d entry 2>/dev/null; true");
+  const std::string describe =
+      "stat -c %u:%g entry; getfattr -d entry; lsattr entry 2>/dev/null | cut -d' ' -f1";
+  const std::string before = Shell(describe);
+  EXPECT_EQ(Run({kData, {7, Attribute("user.a", "b")}}), 0u);
+  Shell("setfattr -x user.a entry");
+  EXPECT_EQ(Shell(describe), before);
   // The list gave the group nothing.
-  EXPECT_EQ(Shell("stat -c %u:%g entry"), owner);
   EXPECT_EQ(Outcome("%a %s"), "700 4");
 }
 
