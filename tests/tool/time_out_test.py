@@ -2,7 +2,7 @@
 
 import concurrent.futures
 
-from .harness import ToolTest, faults
+from .harness import OWN_NETWORK, Limits, ToolTest, faults
 
 LIMIT = 10  # seconds for each address
 
@@ -30,3 +30,15 @@ class TimeOuts(ToolTest):
             for name, machine, run, silent_addresses in runs:
                 with self.subTest(name):
                     self.check(machine, run.result(), silent_addresses)
+
+    def test_the_address_of_a_proxy_that_has_answered_comes_first(self):
+        if not OWN_NETWORK:
+            self.skipTest("this machine allows no network namespace")
+        proxy = {"name": "proxies.test", "addresses": ["silent", "up"]}
+        machine = self.machine({"proxy": proxy})
+        machine.shorten_times(Limits(patience=5, deadline=8, writing=60, reading=120))
+        outcome = machine.run("-x={proxy_url} -c=none")
+        self.assertEqual(outcome.status, 0, outcome.console)
+        tunnels = machine.service.log(server="proxy")
+        checks = [each["request"] for each in tunnels].index("gateway")
+        self.assertLess(tunnels[-1]["start"] - tunnels[checks]["start"], LIMIT)
