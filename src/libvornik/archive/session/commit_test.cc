@@ -3,9 +3,11 @@
 #include "libvornik/archive/space/space.h"
 #include "libvornik/archive/state/admission.h"
 #include "libvornik/archive/state/maps.h"
+#include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/engine/volumes.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/trees/merge.h"
 
@@ -76,6 +78,20 @@ CO_TEST(ArchiveCommit, TheCommitPageAndItsCopyAreWrittenAloneBetweenTwoSyncs) {
                                      "sync test.qmrf"));
     EXPECT_EQ(watched.calls[2].offset, archive_get_size(ar) - 8192);
   }
+}
+
+CO_TEST(ArchiveCommit, TheCopyLiesInTheVolumeOfItsPageWhichStaysWithinItsSize) {
+  constexpr size_t kSplit = 5 * AR_PAGE_SIZE;
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(kSplit));
+  for (uint32_t round = 0; round < 20; ++round) {
+    ASSERT_EQ(AddRawEntries(ar, round, 1), 0);
+    ASSERT_EQ(archive_commit(ar), 0);
+    const uint64_t commit_page = ar->position->committed.offs;
+    EXPECT_EQ(vol_find(ar->io.get(), commit_page),
+              vol_find(ar->io.get(), commit_page + AR_PAGE_SIZE));
+  }
+  for (const auto& [name, bytes] : storage.Files()) EXPECT_LE(bytes.size(), kSplit) << name;
 }
 
 CO_TEST(ArchiveCommit, WhatARunningMergeHasWrittenIsNotLostInACrash) {
