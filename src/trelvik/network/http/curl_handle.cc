@@ -1,6 +1,5 @@
 #include "trelvik/network/http/curl_handle.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -11,6 +10,7 @@
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
+#include "trelvik/network/http/curl_info.h"
 #include "trelvik/network/http/curl_trace.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/header_line.h"
@@ -24,12 +24,6 @@ namespace {
 // Far above any answer of the service. Without it, a body that never ends could fill the memory
 // before the time is up.
 constexpr size_t kMaxBodySize = 64 << 20;
-
-template <typename Value>
-Value InfoOrZero(CURL* easy, CURLINFO info) {
-  Value value{};
-  return curl_easy_getinfo(easy, info, &value) == CURLE_OK ? value : Value{};
-}
 
 // No exception may pass through libcurl: the callbacks end the transfer instead.
 
@@ -60,6 +54,12 @@ std::string PartOf(CURLU* url, CURLUPart part, unsigned flags = 0) {
   return text;
 }
 
+CURL* MakeEasyHandle() {
+  InitializeLibrary();
+  if (CURL* easy = curl_easy_init()) return easy;
+  throw Common::Error(LINE_TAG, kCannotInitializeCurl, "Failed to initialize curl handle");
+}
+
 }  // namespace
 
 void InitializeLibrary() {
@@ -67,12 +67,7 @@ void InitializeLibrary() {
   [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT);
 }
 
-Handle::Handle() {
-  InitializeLibrary();
-  easy_ = curl_easy_init();
-  if (easy_ == nullptr) {
-    throw Common::Error(LINE_TAG, kCannotInitializeCurl, "Failed to initialize curl handle");
-  }
+Handle::Handle() : easy_(MakeEasyHandle()), progress_(easy_) {
   Set(CURLOPT_PROTOCOLS_STR, "http,https");
   Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(request_limits.Connecting.count()));
   Set(CURLOPT_TIMEOUT, static_cast<long>(request_limits.Total.count()));
@@ -119,15 +114,13 @@ void Handle::SetBody(const std::string& body) {
 CURLcode Handle::Perform(TransportResult& result) {
   Set(CURLOPT_WRITEDATA, &result.Body);
   headers_ = &result.Headers;
-  start_ = Clock::now();
-  answered_ = {};
-  told_.reset();
+  progress_.Start();
   result_ = CURLE_OK;
   const CURLcode code = result_ = curl_easy_perform(easy_);
   if (code == CURLE_OPERATION_TIMEDOUT) {
-    const Stage stage = FindStage();
-    if (stage == Stage::Connecting) return CURLE_COULDNT_CONNECT;
-    if (stage != Stage::Resolving) return code;
+    const RequestProgress::Stage stage = progress_.GetStage();
+    if (stage == RequestProgress::Stage::Connecting) return CURLE_COULDNT_CONNECT;
+    if (stage != RequestProgress::Stage::Resolving) return code;
     return proxy_.Host.empty() ? CURLE_COULDNT_RESOLVE_HOST : CURLE_COULDNT_RESOLVE_PROXY;
   }
   if (code != CURLE_OK) return code;
@@ -138,7 +131,7 @@ CURLcode Handle::Perform(TransportResult& result) {
 
 size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self) try {
   Handle& handle = *static_cast<Handle*>(self);
-  handle.answered_ = handle.ReadProgress();
+  handle.progress_.NoteHeader();
   StoreHeaderLine({data, size * count}, *handle.headers_);
   return size * count;
 } catch (const std::bad_alloc&) {
@@ -147,56 +140,14 @@ size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self)
 
 // libcurl calls it at least once a second.
 int Handle::ProgressCallback(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) try {
-  static_cast<Handle*>(self)->TellIfSlow();
+  Handle& handle = *static_cast<Handle*>(self);
+  if (handle.progress_.IsNoticeDue()) {
+    const Common::String notice = handle.progress_.MakeNotice(handle.DescribeRoute());
+    Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
+  }
   return 0;
 } catch (const std::bad_alloc&) {
   return 0;
-}
-
-Handle::Progress Handle::ReadProgress() const {
-  return {.Redirects = InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT),
-          .Connections = InfoOrZero<long>(easy_, CURLINFO_NUM_CONNECTS),
-          .Resolved = InfoOrZero<curl_off_t>(easy_, CURLINFO_NAMELOOKUP_TIME_T),
-          .Ready = InfoOrZero<curl_off_t>(easy_, CURLINFO_PRETRANSFER_TIME_T)};
-}
-
-// The connect time would not tell: it stays 0 until TLS is up. A kept connection is not counted,
-// but ready at once.
-Handle::Stage Handle::FindStage() const {
-  const Progress now = ReadProgress();
-  if (now.Redirects == answered_.Redirects || now.Ready > answered_.Ready) return Stage::Answering;
-  if (now.Connections > answered_.Connections) return Stage::Encrypting;
-  return now.Resolved > answered_.Resolved ? Stage::Connecting : Stage::Resolving;
-}
-
-Common::String Handle::ExplainStage(Stage stage) {
-  switch (stage) {
-    case Stage::Resolving:
-      return Core::FormatString(TEXT_HTTP_WAITS_FOR_NAME);
-    case Stage::Connecting:
-      return Core::FormatString(TEXT_HTTP_WAITS_FOR_CONNECTION);
-    case Stage::Encrypting:
-      return Core::FormatString(TEXT_HTTP_WAITS_FOR_ENCRYPTION);
-    case Stage::Answering:
-      break;
-  }
-  return Core::FormatString(TEXT_HTTP_WAITS_FOR_ANSWER);
-}
-
-void Handle::TellIfSlow() {
-  const Clock::time_point now = Clock::now();
-  if (now - start_ < request_limits.Patience) return;
-  const Stage stage = FindStage();
-  if (told_ == stage) return;
-  told_ = stage;
-
-  const auto end = stage == Stage::Answering
-                       ? start_ + request_limits.Total
-                       : std::max(start_, answered_.Time) + request_limits.Connecting;
-  const auto left = std::chrono::ceil<std::chrono::seconds>(end - now).count();
-  const Common::String notice =
-      Core::FormatString(TEXT_HTTP_STILL_WAITING, DescribeRoute(), ExplainStage(stage), left);
-  Log(LOG_TAG, Logging::kWarning, "%s", Common::ConvertToUtf8(notice).c_str());
 }
 
 bool Handle::IsRedirected() const {
@@ -242,7 +193,7 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port), proxy_);
     }
     case CURLE_OPERATION_TIMEDOUT:
-      return ExplainStage(FindStage());
+      return progress_.Explain();
     case CURLE_PEER_FAILED_VERIFICATION:
       return Core::FormatString(TEXT_ORVELSTORAGE_CAUSE_CERTIFICATE, ErrorText(),
                                 GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));

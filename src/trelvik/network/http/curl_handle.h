@@ -2,13 +2,12 @@
 
 #include <curl/curl.h>
 
-#include <chrono>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "trelvik/core/non_copyable.h"
+#include "trelvik/network/http/request_progress.h"
 #include "trelvik/network/http/transport.h"
 #include "trelvik/network/sockets/proxy_settings.h"
 
@@ -71,37 +70,17 @@ class Handle : Common::NonCopyable {
   PerformanceMeters ReadPerformanceMeters() const;
 
  private:
-  using Clock = std::chrono::steady_clock;
-
-  // What a request is waiting for, at each address that redirects lead it to.
-  enum class Stage { Resolving, Connecting, Encrypting, Answering };
-
-  // libcurl's counts, which go on from one address to the next.
-  struct Progress {
-    long Redirects = -1;
-    long Connections = 0;
-    curl_off_t Resolved = 0;
-    curl_off_t Ready = 0;
-    Clock::time_point Time = Clock::now();
-  };
-
   static size_t HeaderCallback(char* data, size_t size, size_t count, void* handle);
   static int ProgressCallback(void* handle, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
 
-  Progress ReadProgress() const;
-  Stage FindStage() const;
-  static Common::String ExplainStage(Stage stage);
-  void TellIfSlow();
   Common::String ExplainFailure(CURLcode failure) const;
 
   CURL* easy_;
   std::string url_;
   uint32_t port_ = ServerAddress::kUnknownPort;
   Network::HttpProxySettings proxy_;  // without the login
-  HeaderMap* headers_ = nullptr;      // of the running transfer, as are these
-  Clock::time_point start_;
-  Progress answered_;  // when the last header came
-  std::optional<Stage> told_;
+  HeaderMap* headers_ = nullptr;      // of the running transfer
+  RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
   char error_text_[CURL_ERROR_SIZE] = {};
 };
