@@ -94,8 +94,11 @@ void CheckAllStorage(const Network::CertificateObject& certificate,
       const std::string name = Network::JoinHostAndPort(address.Host, address.Server.Port);
       Logging::LogError(kDebug, error);
       Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NODE_FAILED, name, SumUp(error)));
-      if (first_failure) reasons += '\n' + SumUp(error);
-      if (!first_failure) first_failure = error;
+      if (first_failure) {
+        reasons += '\n' + SumUp(error);
+      } else {
+        first_failure = error;
+      }
       names += (names.empty() ? "" : ", ") + name;
       ++count;
     }

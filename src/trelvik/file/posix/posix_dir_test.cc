@@ -101,6 +101,9 @@ TEST_F(PosixDir, OpensOrCreatesAndKnowsAReplacedFile) {
   const auto file = dir_->OpenOrCreate(u"file", kWhole, nullptr);
   EXPECT_EQ(Shell("stat -c '%a %s' file"), "600 4\n");
   EXPECT_TRUE(dir_->NameLeadsTo(u"file", *file));
+  const file_access_internals must_be_new{.MustBeNew = true};
+  EXPECT_FALSE(dir_->Create(u"file", lock_mode::byte_ranges, &must_be_new));
+  EXPECT_EQ(Shell("cat file"), "kept");
   for (const char* change : {"touch new && mv new file", "rm file"}) {
     Shell(change);
     EXPECT_FALSE(dir_->NameLeadsTo(u"file", *file));
