@@ -16,8 +16,8 @@ constexpr std::string_view kMask = "***";
 // Set-Cookie; the next two are how libcurl tells of its cookie store. A user's name may hold the
 // password, where both were written as one, and the address of a redirect a token.
 constexpr std::string_view kSecretMarks[] = {
-    "authorization:", "cookie:",   "added cookie",  "replaced cookie",
-    "with user '",    "location:", "to this url: ", ":path:"};
+    "authorization:", "cookie:",   "added cookie", "replaced cookie",
+    "with user",      "location:", "to this url:", ":path:"};
 
 std::string MaskMarkedSecret(std::string_view line) {
   const std::string lower = Common::ToLowerAscii(line);

@@ -100,7 +100,9 @@ struct Failures {
 };
 
 void AddOnce(std::string& list, const std::string& server) {
-  if (list.find(server) == list.npos) list += (list.empty() ? "" : ", ") + server;
+  const std::string separator = ", ";
+  if ((separator + list + separator).find(separator + server + separator) != list.npos) return;
+  list += (list.empty() ? "" : separator) + server;
 }
 
 Common::String NameFailures(const Reachability& reachability,
