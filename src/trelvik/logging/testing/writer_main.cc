@@ -78,10 +78,14 @@ int Fork(bool parent_stays) {
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
 
+  const pid_t parent = getpid();
   const pid_t child = fork();
   if (child == 0) {
     alarm(20);
     LogEverywhere(Logging::kCritical, "child");
+    while (!parent_stays && getppid() == parent) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     std::exit(0);
   }
   if (!parent_stays) _exit(0);
