@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <deque>
 #include <functional>
 #include <thread>
 
@@ -26,6 +27,11 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
 namespace {
 
 using namespace std::chrono_literals;
+
+void LetDie(const std::string& folder) {
+  static auto* const names = new std::deque<std::string>;  // the thread outlives the test
+  dead_folder = names->emplace_back(folder).c_str();
+}
 
 // What a listener has seen; it outlives the listener.
 struct Report {
@@ -134,13 +140,12 @@ TEST_F(Notification, TheProcessEndsThoughADirectoryIsStillWatched) {
 TEST_F(Notification, AFolderThatDoesNotAnswerHoldsUpNeitherTheEndOfAWatchNorTheExit) {
   Report other_report, report;
   Shell("mkdir dead");
-  const std::string path = temp_ / "dead";
   auto other = dir_->OpenDir(u".");
   auto dead = dir_->OpenDir(u"dead");
   Watch(*other, other_report);
   Watch(*dead, report);
   ChangeUntil([&] { return other_report.Calls > 0; });  // by now the thread knows both
-  dead_folder = path.c_str();
+  LetDie(temp_ / "dead");
   while (!somebody_asks) std::this_thread::sleep_for(1ms);
 
   other.reset();
@@ -157,7 +162,7 @@ TEST_F(Notification, AFolderThatDoesNotAnswerHoldsUpNeitherTheEndOfAWatchNorTheE
     static Report unheard;
     Watch(*dir_, unheard);
     somebody_asks = false;
-    dead_folder = strdup(temp_.Path().c_str());  // the thread outlives all that is destroyed
+    LetDie(temp_.Path());
     while (!somebody_asks) std::this_thread::sleep_for(1ms);
     std::exit(0);
   };
