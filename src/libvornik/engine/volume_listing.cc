@@ -17,16 +17,17 @@ namespace {
 using Bytes = std::span<const uint8_t>;
 
 constexpr size_t kSectorSize = 512;
-constexpr size_t kPagesToLookAt = 16;
+constexpr size_t kLengthToLookAt = 16 * AR_PAGE_SIZE;
 
-// Every archive begins with a header that names no earlier one (archive/format/header.h), and that
-// stays there. So does every copy of a volume 0.
+// An archive begins with its first header (archive/format/header.h), which stays there and names no
+// earlier one. So does every copy of a volume 0. Only behind pages of many keys the first header
+// lies further on, perhaps at the start of a later volume, and says so.
 bool begins_an_archive(Bytes bytes) {
-  constexpr size_t kEarlierHeader = AR_PAGE_HEADER_SIZE + 416;
-  constexpr uint64_t kNone = UINT64_MAX;
-  return bytes.size() >= kEarlierHeader + sizeof kNone && bytes[1] == AR_PAGE_HDR &&
+  constexpr size_t kFirstHeader = AR_PAGE_HEADER_SIZE + 408;
+  constexpr uint64_t kOffsets[] = {0, UINT64_MAX};  // Of the first header, and of the one before.
+  return bytes.size() >= kFirstHeader + sizeof kOffsets && bytes[1] == AR_PAGE_HDR &&
          std::memcmp(&bytes[AR_PAGE_HEADER_SIZE], "ARCH", 4) == 0 &&
-         std::memcmp(&bytes[kEarlierHeader], &kNone, sizeof kNone) == 0;
+         std::memcmp(&bytes[kFirstHeader], kOffsets, sizeof kOffsets) == 0;
 }
 
 // A crash may have torn the page, so its checksum says nothing.
@@ -44,7 +45,6 @@ bool begins_with_zeros(Bytes bytes) {
   return std::all_of(sector.begin(), sector.end(), [](uint8_t byte) { return byte == 0; });
 }
 
-// Whether damage to the first page is all that is wrong.
 bool has_an_intact_page(Bytes bytes) {
   for (; bytes.size() >= AR_PAGE_SIZE; bytes = bytes.subspan(AR_PAGE_SIZE)) {
     if (ar_page_type_if_intact(bytes.data()) != AR_PAGE_NONE) return true;
@@ -52,14 +52,28 @@ bool has_an_intact_page(Bytes bytes) {
   return false;
 }
 
+// The part that begins at `offset`, or a failure of the storage.
+int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_error* error) {
+  part.resize(kLengthToLookAt);
+  const int count = file->ops.pread(file, part.data(), part.size(), offset, error);
+  part.resize(std::max(count, 0));
+  return std::min(count, 0);
+}
+
 int holds_a_volume(ar_io_file* file, uint32_t index, ar_error* error) {
-  std::vector<uint8_t> beginning(kPagesToLookAt * AR_PAGE_SIZE);
-  const int count = file->ops.pread(file, beginning.data(), beginning.size(), 0, error);
-  if (count < 0) return count;
-  const Bytes bytes(beginning.data(), count);
-  if (begins_with_zeros(bytes)) return 1;
-  if (index != 0 && begins_an_archive(bytes)) return 0;
-  return begins_like_a_page(bytes) || has_an_intact_page(bytes) ? 1 : 0;
+  std::vector<uint8_t> part;
+  if (const int result = read_part(file, 0, part, error)) return result;
+  if (begins_with_zeros(part)) return 1;
+  if (index != 0 && begins_an_archive(part)) return 0;
+  if (begins_like_a_page(part) || has_an_intact_page(part)) return 1;
+
+  // Its beginning may be damaged, and its end hold the last commit.
+  uint64_t size = 0;
+  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
+  if (size <= kLengthToLookAt) return 0;
+  const uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
+  if (const int result = read_part(file, end - kLengthToLookAt, part, error)) return result;
+  return has_an_intact_page(part) ? 1 : 0;
 }
 
 // Listing

@@ -88,7 +88,7 @@ TRELVIK_EXPORT int vol_start(ar_io* io);
 
 // Whether the file under the name of a volume is one, 1 or 0, or a failure. It begins with a page
 // or with zeros, but only volume 0 with the first header of an archive, which always stays there.
-// If its first page is damaged, another of the first 16 will do.
+// If its first page is damaged, another of the first 16 or of the last 16 will do.
 TRELVIK_EXPORT int vol_is_made(ar_io* io, uint32_t index, ar_error* error);
 // AR_ERR_INVALID_PARAMS, with a line that says why, if the engine was bound by the `name` of a
 // later volume and there is no such volume.

@@ -139,6 +139,16 @@ CO_TEST(ArchiveCommit, CommitsGoOnBesideMergesAndTheSpaceAddsUp) {
   }
 }
 
+CO_TEST(ArchiveCommit, TheFirstHeaderMayBeginALaterVolume) {
+  const TestStorage storage;
+  // The pages of the entries fill volume 0.
+  TestArchive ar(storage, kCreate, SplitAt(5 * AR_PAGE_SIZE));
+  ASSERT_EQ(AddRawEntries(ar, 0, 20), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  EXPECT_EQ(ar->position->first_hdr_offs, 5 * AR_PAGE_SIZE);
+  EXPECT_EQ(CountRawEntries(ar), 20);
+}
+
 CO_TEST(ArchiveCommit, AHeaderMayLieInManyVolumesButOnlyInOneObject) {
   {
     const TestStorage storage;

@@ -128,4 +128,21 @@ CO_TEST(ArchiveDamage, NeverBringsBackTheCommitBeforeTheLast) {
   }
 }
 
+// More than a page may rot, and with it what tells a volume from a stranger's file.
+CO_TEST(ArchiveDamage, AVolumeWithADamagedBeginningIsStillOne) {
+  const TestStorage storage;
+  TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(1 << 20));
+  BackUpAs("first", ar);
+  ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+  BackUp(ar, {{"item", Noise(300'000)}});
+  BackUpAs("second", ar);
+  ASSERT_EQ(ar.Close(), 0);
+
+  const std::string path = storage.Path("test-0001.qmrf");
+  const std::string whole = TestSupport::ReadFile(path);
+  TestSupport::WriteFile(path, Noise(200'000, 2) + whole.substr(200'000));
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_STREQ(archive_get_meta(ar, AR_META_DESCRIPTION), "second");
+}
+
 }  // namespace
