@@ -81,6 +81,10 @@ int SetMode(int entry, mode_t mode) {
 
 std::string PathOfHeld(int entry) { return "/proc/self/fd/" + std::to_string(entry); }
 
+int LinkNameless(int file, int folder, const std::string& name) {
+  return linkat(AT_FDCWD, PathOfHeld(file).c_str(), folder, name.c_str(), AT_SYMLINK_FOLLOW);
+}
+
 int RenameToNewName(int folder, const std::string& from, const std::string& to) {
   const int result = renameat2(folder, from.c_str(), folder, to.c_str(), RENAME_NOREPLACE);
   if (result == 0 || (errno != EINVAL && errno != ENOSYS)) return result;

@@ -49,6 +49,10 @@ int SetMode(int entry, mode_t mode);
 // link that has to be followed.
 std::string PathOfHeld(int entry);
 
+// Gives an open file that has no name yet, one of O_TMPFILE, a name in a folder. Nothing is
+// replaced: EEXIST.
+int LinkNameless(int file, int folder, const std::string& name);
+
 // As `renameat` within one folder, but nothing is replaced: EEXIST. Where the file system cannot
 // promise that, it replaces.
 int RenameToNewName(int folder, const std::string& from, const std::string& to);

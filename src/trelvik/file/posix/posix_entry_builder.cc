@@ -83,8 +83,10 @@ Common::Error PosixEntryBuilder::OpenOld() {
   const std::string path = Platform::PathOfHeld(held_old_.Get());
   old_ = OpenFile(path, O_RDWR);
   unwritable_ = dir_.TakeError();
-  if (NumberOf(unwritable_) != EACCES || status.st_uid != geteuid()) return unwritable_;
-  // Its owner may replace it all the same.
+  const int refusal = NumberOf(unwritable_);
+  const bool is_own = refusal == EACCES && status.st_uid == geteuid();
+  if (!is_own && refusal != ETXTBSY) return unwritable_;
+  // Read-only for its owner, or a program that is running: it can be replaced all the same.
   old_ = OpenFile(path, O_RDONLY | LinuxEx::kOpenExclusiveLock);
   Common::Error unreadable = dir_.TakeError();
   return NumberOf(unreadable) == EACCES ? Common::Success : unreadable;
@@ -111,9 +113,16 @@ bool PosixEntryBuilder::MayReplaceOld() const {
          !Platform::IsMountPoint(folder_.Descriptor(), name_);
 }
 
+std::unique_ptr<posix_file> PosixEntryBuilder::OpenNew(uint32_t mode, std::string& name) {
+  name.clear();
+  if (auto file = OpenFile(folder_.PathOf("."), O_RDWR | O_TMPFILE, mode)) return file;
+  name = TemporaryName();
+  return OpenFile(folder_.PathOf(name), O_RDWR | O_CREAT | O_EXCL, mode);
+}
+
 Common::Error PosixEntryBuilder::CreateNew() {
-  const std::string name = TemporaryName();
-  new_ = OpenFile(folder_.PathOf(name), O_RDWR | O_CREAT | O_EXCL, kPrivateMode);
+  std::string name;
+  new_ = OpenNew(kPrivateMode, name);
   if (!new_) return dir_.TakeError();
   made_name_ = name;
   target_ = new_.get();
@@ -172,24 +181,33 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
     return SetPermissions(mode);
   }
   // Only a file that is made without a mode of its own tells what the folder and the umask allow.
-  const std::string name = TemporaryName();
-  const auto usual = OpenFile(folder_.PathOf(name), O_RDWR | O_CREAT | O_EXCL,
-                              file_access_internals::kDefaultFileMode);
+  std::string name;
+  const auto usual = OpenNew(file_access_internals::kDefaultFileMode, name);
   if (!usual) return dir_.TakeError();
-  folder_.Remove(name);
+  if (!name.empty()) folder_.Remove(name);
   return SetPermissions(PlainModeOf(usual->Descriptor()));
 }
 
 Common::Error PosixEntryBuilder::Complete() {
   if (target_ && target_ == new_.get()) {
-    const int result = old_status_
-                           ? folder_.Rename(made_name_, name_)
-                           : Platform::RenameToNewName(folder_.Descriptor(), made_name_, name_);
-    if (result != 0) return ErrorOf(LINE_TAG, kFileCreateError);
+    if (GiveNewItsName() != 0) return ErrorOf(LINE_TAG, kFileCreateError);
     Platform::KeepOpenersWaiting(new_->Descriptor(), false);
   }
   made_name_.clear();
+  is_complete_ = true;
   return Common::Success;
+}
+
+int PosixEntryBuilder::GiveNewItsName() {
+  if (made_name_.empty()) {
+    // A link replaces nothing.
+    const std::string name = old_status_ ? TemporaryName() : name_;
+    if (Platform::LinkNameless(new_->Descriptor(), folder_.Descriptor(), name) != 0) return -1;
+    if (!old_status_) return 0;
+    made_name_ = name;
+  }
+  return old_status_ ? folder_.Rename(made_name_, name_)
+                     : Platform::RenameToNewName(folder_.Descriptor(), made_name_, name_);
 }
 
 // --- All others ---
@@ -269,7 +287,8 @@ Common::Error PosixEntryBuilder::SetPermissions(uint32_t mode) {
 
 void PosixEntryBuilder::SetMacFlags(uint32_t flags) {
   // What is to be removed must stay removable.
-  if (made_name_.empty()) static_cast<void>(Platform::SetFileFlags(Descriptor(), flags));
+  const bool may_be_removed = !is_complete_ && (new_ || !made_name_.empty());
+  if (!may_be_removed) static_cast<void>(Platform::SetFileFlags(Descriptor(), flags));
 }
 
 void PosixEntryBuilder::Remove() {

@@ -47,11 +47,16 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   // Finds the old file and locks it.
   Common::Error OpenOld();
   std::unique_ptr<posix_file> OpenFile(const std::string& path, int flags, uint32_t mode = 0);
+  // A new file in the folder. It gets no name, where the file system has such files, so that a
+  // process that is killed leaves nothing behind; else `name` is what it is called.
+  std::unique_ptr<posix_file> OpenNew(uint32_t mode, std::string& name);
   Common::Error CreateNew();
   // What nobody says anything about stays with the file, as if the old one had been overwritten.
   void TakeAttributesOfOld();
   Common::Error OverwriteOld();
   bool MayReplaceOld() const;
+  // Returns 0, or -1 with errno set.
+  int GiveNewItsName();
   // Holds what was just made under the entry's name, if it still is that.
   Common::Error Hold(mode_t kind, dev_t device = 0);
   // The mode that a file with this record and its access list leaves to one without a list.
@@ -73,5 +78,6 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   std::optional<uint32_t> former_mode_;  // of an old file that is overwritten
 
   Platform::UniqueFd made_;  // what is no file
-  std::string made_name_;    // of what a failure removes
+  std::string made_name_;    // of what a failure removes; none for a file without a name
+  bool is_complete_ = false;
 };

@@ -1,8 +1,17 @@
 #include <fcntl.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <spawn.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 
 #include <chrono>
+#include <csignal>
+#include <cstddef>
 #include <cstdio>
 #include <filesystem>
+#include <thread>
 
 #include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
@@ -17,6 +26,23 @@ using namespace std::string_literals;
 
 const Chunk kData{4, "data"};
 constexpr uint32_t kUnknown = 0xFFFFFFFF;
+
+// From here on the thread works as if on a file system where all files have names, such as FAT or
+// NFS.
+void ForbidNamelessFiles() {
+  constexpr uint32_t kNameless = O_TMPFILE & ~O_DIRECTORY;
+  sock_filter filter[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+      BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, kNameless, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog program = {std::size(filter), filter};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
 
 std::string Stream(uint32_t id, const std::string& bytes, const std::string& name = "") {
   return Number(id, 4) + Number(0, 4) + Number(bytes.size(), 8) + Number(name.size(), 4) + name +
@@ -170,10 +196,53 @@ TEST_F(PosixRestore, AFileIsPrivateUntilItsPermissionsAreKnown) {
   } callback;
   std::string seen;
   callback.Look = [&] { seen += Shell("stat -c %a .restore-*"); };
-  EXPECT_EQ(Run({kData, Identity(0, 0640)}, &callback), 0u);
-  EXPECT_EQ(Run({kData}, &callback), 0u);
+  std::thread([&] {
+    ForbidNamelessFiles();
+    EXPECT_EQ(Run({kData, Identity(0, 0640)}, &callback), 0u);
+    EXPECT_EQ(Run({kData}, &callback), 0u);
+  }).join();
   EXPECT_EQ(seen, "600\n600\n");
   EXPECT_EQ(Outcome("%a"), "640");
+}
+
+TEST_F(PosixRestore, AProcessThatIsKilledLeavesNothingBehind) {
+  const Platform::UniqueFd nameless(open(temp_.Path().c_str(), O_RDWR | O_TMPFILE, 0600));
+  if (!nameless) GTEST_SKIP() << "needs a file system that has files without names";
+  Shell("printf older > entry");
+  const pid_t process = fork();
+  if (process == 0) {
+    struct Killer : ScriptedCallback {
+      void ReportProgress(uint64_t) override { raise(SIGKILL); }
+    } callback;
+    Restore(*dir_, u"entry", {kData}, &callback);
+    _exit(0);
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  EXPECT_EQ(WTERMSIG(status), SIGKILL);
+  EXPECT_EQ(Shell("ls -A; cat entry"), "entry\nolder");
+}
+
+TEST_F(PosixRestore, AFolderThatOnlyTakesNewEntriesTakesThem) {
+  if (Shell("mkdir log && chattr +a log 2>/dev/null; lsattr -d log 2>&1 | cut -c6") != "a\n") {
+    GTEST_SKIP() << "needs the right to make a folder append-only";
+  }
+  EXPECT_FALSE(Restore(*dir_, u"log/entry", {kData, Identity(0, 0600)}));
+  EXPECT_FALSE(Restore(*dir_, u"log/usual", {kData}));
+  EXPECT_EQ(Shell("chattr -a log; ls -A log"), "entry\nusual\n");
+}
+
+TEST_F(PosixRestore, ARunningProgramIsReplaced) {
+  Shell("cp /bin/sleep entry");
+  const std::string program = temp_ / "entry";
+  std::string name = "sleep", duration = "60";
+  char* const arguments[] = {name.data(), duration.data(), nullptr};
+  pid_t process = 0;
+  ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);
+  EXPECT_EQ(Run({kData, Identity(0, 0755)}), 0u);
+  EXPECT_EQ(Outcome("%a %s"), "755 4");
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
 }
 
 TEST_F(PosixRestore, TheCallerDecidesAboutARefusedOwner) {
@@ -360,14 +429,21 @@ class PosixRestoreBesideAnotherUser : public PosixRestore {
     Shell("chmod 600 root-only/entry && chmod 755 root-only && chown 65534 his 2>/dev/null; true");
   }
 
-  // Restores for a while, and returns how often that succeeded.
+  // Restores for a while, with nameless files and without, and returns how often that succeeded.
   int RestoreBeside(const std::function<void()>& step, Common::StringView name,
                     const std::vector<Chunk>& chunks) {
     const OtherUser other(step);
     if (!other) return 0;
     int successes = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
-    while (std::chrono::steady_clock::now() < end) successes += !Restore(*dir_, name, chunks);
+    const auto restore = [&] {
+      const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+      while (std::chrono::steady_clock::now() < end) successes += !Restore(*dir_, name, chunks);
+    };
+    restore();
+    std::thread([&] {
+      ForbidNamelessFiles();
+      restore();
+    }).join();
     return successes;
   }
 };
@@ -420,14 +496,17 @@ TEST_F(PosixRestoreBesideAnotherUser, HisOwnProgramKeepsItsRightsOnlyWithItsCont
     }
   });
   const std::vector<Chunk> program = {kData, Identity(0, 02755, "", OtherUser::kId)};
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
-  while (std::chrono::steady_clock::now() < end) {
-    EXPECT_FALSE(Restore(*dir_, u"his/entry", program));
-    struct stat status;
-    const bool is_evil = TestSupport::ReadFile(entry) == "evil";
-    ASSERT_EQ(stat(entry.c_str(), &status), 0);
-    ASSERT_FALSE(is_evil && (status.st_mode & S_ISGID) != 0);
-  }
+  std::thread([&] {
+    ForbidNamelessFiles();  // Of the others he learns only when they have their rights.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
+    while (std::chrono::steady_clock::now() < end) {
+      EXPECT_FALSE(Restore(*dir_, u"his/entry", program));
+      struct stat status;
+      const bool is_evil = TestSupport::ReadFile(entry) == "evil";
+      ASSERT_EQ(stat(entry.c_str(), &status), 0);
+      ASSERT_FALSE(is_evil && (status.st_mode & S_ISGID) != 0);
+    }
+  }).join();
 }
 
 }  // namespace
