@@ -136,6 +136,12 @@ def gave_up_within(seconds):
     return lambda machine: time.monotonic() - cut(machine)["start"] < seconds
 
 
+def waited_once_for_the_proxy(machine):
+    """The login's and the trust checks' connections followed the first one at once."""
+    starts = [each["start"] for each in machine.service.connections(server="proxy")]
+    return len(starts) > 3 and starts[3] - starts[0] < 5
+
+
 # A moment late: a reset that overtakes the client's connect is a failure of that step.
 RESET_IN_TLS = gateway("connect", delay=1, do="reset")
 
@@ -644,6 +650,9 @@ class Waiting(Table, ToolTest):
             [framed("Can't connect to proxy server proxy.test:80. …is resolved")],
             never=["…{rest}:443 in firewall…"], own_network=True,
             scenario={"name_servers": "silent"}),
+        Run("one of the proxy's addresses drops packets", "-x={proxy_url} -c=none", 0, [HOSTS_ONLY],
+            own_network=True, limits=SHORT, verify=waited_once_for_the_proxy,
+            scenario={"proxy": {"name": "proxies.test", "addresses": ["silent", "up"]}}),
         Run("the login server is slow to answer", "-c=none", 0,
             ["Still waiting for {rest}:443…", HOSTS_ONLY], limits=SHORT,
             scenario=faults({"request": "accounts", "delay": 5})),

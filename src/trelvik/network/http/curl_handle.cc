@@ -14,6 +14,7 @@
 #include "trelvik/network/http/curl_trace.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/header_line.h"
+#include "trelvik/network/http/reached_addresses.h"
 #include "trelvik/network/http/request_limits.h"
 #include "trelvik/network/sockets/host_text.h"
 #include "trelvik/network/sockets/route_text.h"
@@ -114,6 +115,7 @@ void Handle::SetBody(const std::string& body) {
 CURLcode Handle::Perform(TransportResult& result) {
   Set(CURLOPT_WRITEDATA, &result.Body);
   headers_ = &result.Headers;
+  PreferReachedAddress();
   progress_.Start();
   result_ = CURLE_OK;
   const CURLcode code = result_ = curl_easy_perform(easy_);
@@ -124,9 +126,31 @@ CURLcode Handle::Perform(TransportResult& result) {
     return proxy_.Host.empty() ? CURLE_COULDNT_RESOLVE_HOST : CURLE_COULDNT_RESOLVE_PROXY;
   }
   if (code != CURLE_OK) return code;
+  NoteSlowConnection();
   result.Status = InfoOrZero<long>(easy_, CURLINFO_RESPONSE_CODE);
   result.TotalTime = InfoOrZero<double>(easy_, CURLINFO_TOTAL_TIME);
   return CURLE_OK;
+}
+
+Handle::Server Handle::FirstHop() const {
+  return proxy_.Host.empty() ? LastServer() : Server{proxy_.Host, proxy_.Port};
+}
+
+void Handle::PreferReachedAddress() {
+  const auto [host, port] = FirstHop();
+  const std::string entry = AddressesInBestOrder(host, port);
+  addresses_.reset(entry.empty() ? nullptr : curl_slist_append(nullptr, entry.c_str()));
+  Set(CURLOPT_RESOLVE, addresses_.get());
+}
+
+void Handle::NoteSlowConnection() const {
+  constexpr curl_off_t kSlowUs = 1'000'000;
+  const curl_off_t resolved = InfoOrZero<curl_off_t>(easy_, CURLINFO_NAMELOOKUP_TIME_T);
+  const curl_off_t connected = InfoOrZero<curl_off_t>(easy_, CURLINFO_CONNECT_TIME_T);
+  const char* address = InfoOrZero<char*>(easy_, CURLINFO_PRIMARY_IP);
+  if (connected - resolved < kSlowUs || address == nullptr) return;
+  const auto [host, port] = FirstHop();
+  NoteReachedAddress(host, port, address);
 }
 
 size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self) try {

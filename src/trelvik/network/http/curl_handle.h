@@ -73,6 +73,10 @@ class Handle : Common::NonCopyable {
   static size_t HeaderCallback(char* data, size_t size, size_t count, void* handle);
   static int ProgressCallback(void* handle, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
 
+  // What libcurl has to connect to: the proxy, if there is one.
+  Server FirstHop() const;
+  void PreferReachedAddress();
+  void NoteSlowConnection() const;
   Common::String ExplainFailure(CURLcode failure) const;
 
   CURL* easy_;
@@ -83,6 +87,8 @@ class Handle : Common::NonCopyable {
   RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
   char error_text_[CURL_ERROR_SIZE] = {};
+  std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> addresses_{nullptr,
+                                                                         curl_slist_free_all};
 };
 
 // The header lines of a request.
