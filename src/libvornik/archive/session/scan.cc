@@ -148,14 +148,18 @@ int ar_ci_read_copy(ar_io* io, uint64_t commit_offs, ar_ci& ci, ar_error* error)
 }
 
 int ar_ci_read(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
-  int result = ci_read_at(io, offset, ci, error);
-  if (result == AR_ERR_CORRUPTED && ar_ci_read_copy(io, offset, ci, error) == 0) {
+  ar_error details;
+  const int result = ci_read_at(io, offset, ci, &details);
+  // A disk tells of most damage by not reading it.
+  const bool is_damaged = result == AR_ERR_CORRUPTED || result == AR_ERR_IO;
+  if (is_damaged && ar_ci_read_copy(io, offset, ci, nullptr) == 0) {
     kiv_log(KIV_LOG_WARNING, "ar#%u: the commit info at %" PRIu64 "%s is damaged, its copy is used",
             io->id, offset, vol2str(io, offset).c_str());
     ci.offs = offset;
     return 0;
   }
   if (result == 0) return 0;
+  ar_error_test_and_set(error, &details);
   kiv_log(KIV_LOG_ERROR, "ar#%u: failed to read CI page at %" PRIu64 "%s (err: %d)", io->id, offset,
           vol2str(io, offset).c_str(), result);
   return result;

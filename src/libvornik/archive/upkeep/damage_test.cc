@@ -1,10 +1,12 @@
 // Damage behind a confirmed commit is repaired or reported. It never brings back the commit before.
 #include "libkiv_io/format.h"
+#include "libvornik/archive/state/position.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/pages/format.h"
 #include "libvornik/testing/content.h"
+#include "libvornik/testing/faulty_dir.h"
 #include "libvornik/testing/volatile_disk.h"
 
 namespace {
@@ -143,6 +145,27 @@ CO_TEST(ArchiveDamage, AVolumeWithADamagedBeginningIsStillOne) {
   TestSupport::WriteFile(path, Noise(200'000, 2) + whole.substr(200'000));
   ar.Reopen(AR_MODE_READONLY);
   EXPECT_STREQ(archive_get_meta(ar, AR_META_DESCRIPTION), "second");
+}
+
+CO_TEST(ArchiveDamage, ACommitPageThatTheDiskCannotReadIsReplacedByItsCopy) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  BackUpAs("first", ar);
+  const uint64_t commit_page = ar->position->committed.offs;
+  ASSERT_EQ(ar.Close(), 0);
+
+  FaultyDir disk(storage);
+  disk.judge = [&](const FaultyDir::Call& call) {
+    const bool fails =
+        call.op == "read" && call.offset <= commit_page && call.offset + call.length > commit_page;
+    return FaultyDir::Fate{.error = fails ? KIV_ERR_IO : KIV_ERR_OK};
+  };
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_READONLY}) {
+    EmptyPageCache();
+    ASSERT_EQ(ar.Open(disk.get(), mode), 0);
+    EXPECT_STREQ(archive_get_meta(ar, AR_META_DESCRIPTION), "first");
+    ASSERT_EQ(ar.Close(), 0);
+  }
 }
 
 }  // namespace
