@@ -56,6 +56,17 @@ int ci_read_at(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
   return 0;
 }
 
+// To go on after less would be to pass over what may be the last commit.
+int read_whole(const ar_io* io, const ar_vol& vol, std::vector<uint8_t>& bytes, uint64_t offset,
+               ar_error* error) {
+  const int count = read_file(vol, bytes.data(), bytes.size(), offset, error);
+  if (count < 0) return count;
+  if (static_cast<std::size_t>(count) == bytes.size()) return 0;
+  kiv_log(KIV_LOG_ERROR, "ar#%u: incomplete read %d/%zu at %" PRIu64 " in vol %u", io->id, count,
+          bytes.size(), offset, vol.index);
+  return AR_ERR_IO;
+}
+
 // An object's size cannot be asked.
 int scan_object(const ar_io* io, const ar_vol& object, ar_scan& scan, ar_error* error) {
   constexpr uint32_t kRoom = AR_HDR_MAX_LENGTH + AR_PAGE_SIZE;
@@ -87,19 +98,20 @@ int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan&
 
   uint64_t end = std::min(scan.file_size, max_offset) / AR_PAGE_SIZE * AR_PAGE_SIZE;
   std::vector<uint8_t> buffer;
+  // A commit that ends here may only be left in its copy.
+  if (end != 0 && scan.file_size - end >= AR_PAGE_SIZE) {
+    buffer.resize(AR_PAGE_SIZE);
+    if (read_whole(io, vol, buffer, end, nullptr) == 0) {
+      const std::optional<ar_ci> next = last_ci_in(io, buffer, vol.index, end);
+      if (next && next->offs - next->commit_offs == AR_PAGE_SIZE) scan.newest = next;
+    }
+  }
   // Unless a writer has crashed or is at work, it is the very last page.
   for (uint64_t step = AR_PAGE_SIZE; end != 0 && !scan.newest; step = kScanStep) {
     if (const int result = ar_io_is_canceled(io)) return result;
     buffer.resize(std::min(step, end));
     end -= buffer.size();
-    const int count = read_file(vol, buffer.data(), buffer.size(), end, error);
-    if (count < 0) return count;
-    if (static_cast<std::size_t>(count) != buffer.size()) {
-      // To go on would be to pass over what may be the last commit.
-      kiv_log(KIV_LOG_ERROR, "ar#%u: incomplete read %d/%zu at %" PRIu64 " in vol %u", io->id,
-              count, buffer.size(), end, vol.index);
-      return AR_ERR_IO;
-    }
+    if (const int result = read_whole(io, vol, buffer, end, error)) return result;
     scan.newest = last_ci_in(io, buffer, vol.index, end);
   }
   return 0;

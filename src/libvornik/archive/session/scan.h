@@ -16,7 +16,8 @@ struct ar_scan {
 };
 
 // Reads an open volume backwards from `max_offset`, or an open object 0 from its start, and looks
-// for the last CI page that is valid and lies where it says. To find none is no failure.
+// for the last CI page that is valid and lies where it says. To find none is no failure. A commit
+// page that ends at `max_offset` may be found by the copy behind it.
 int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
                ar_error* error);
 

@@ -168,4 +168,25 @@ CO_TEST(ArchiveDamage, ACommitPageThatTheDiskCannotReadIsReplacedByItsCopy) {
   }
 }
 
+CO_TEST(ArchiveDamage, AnOlderCommitIsFoundByItsCopyToo) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  std::map<std::string, uint64_t> ends;
+  for (const char* name : {"first", "second", "third"}) {
+    BackUpAs(name, ar);
+    ends[name] = ar->position->committed.offs + AR_PAGE_SIZE;
+  }
+  ASSERT_EQ(ar.Close(), 0);
+
+  std::string bytes = TestSupport::ReadFile(storage.Path(ar.name));
+  bytes.replace(ends["second"] - AR_PAGE_SIZE, AR_PAGE_SIZE, AR_PAGE_SIZE, '\0');
+  TestSupport::WriteFile(storage.Path(ar.name), bytes);
+  for (const auto& [name, end] : ends) {
+    EmptyPageCache();
+    ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY, 0, end), 0);
+    EXPECT_EQ(archive_get_meta(ar, AR_META_DESCRIPTION), name);
+    ASSERT_EQ(ar.Close(), 0);
+  }
+}
+
 }  // namespace
