@@ -248,22 +248,22 @@ int vol_unlink_all(ar_io* io) {
   ar_io_forget_pages(io);
   if (ar_io_is_object_storage(io)) return remove_objects(io);
 
-  std::map<uint32_t, uint32_t> found;
-  if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, &io->error)) return rc;
+  std::vector<uint32_t> found;
+  if (int rc = vol_enum(io, &found, &io->error)) return rc;
   if (found.empty()) return vol_unlink_force(io, 0, &io->error);
 
-  if (found.contains(0)) {
+  if (found.back() == 0) {
     const int made = vol_is_made(io, 0, &io->error);
     if (made <= 0) return made < 0 ? made : AR_ERR_CORRUPTED;
   }
 
   int result = AR_ERR_NOT_FOUND;
-  for (auto each = found.rbegin(); each != found.rend(); ++each) {
-    const int made = vol_is_made(io, each->first, &io->error);
+  for (const uint32_t index : found) {
+    const int made = vol_is_made(io, index, &io->error);
     if (made < 0) return made;
     if (made == 0) continue;
     ar_error details;
-    const int rc = vol_unlink_force(io, each->first, &details);
+    const int rc = vol_unlink_force(io, index, &details);
     if (rc == AR_ERR_FILE_NOT_FOUND) continue;
     ar_error_test_and_set(&io->error, &details);
     if (rc != 0) return rc;

@@ -3,80 +3,21 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <cstring>
-#include <memory>
+#include <optional>
 
 #include "libkiv_io/log.h"
 #include "libvornik/engine/storage.h"
+#include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"
 
 namespace {
 
-// Telling a volume by its bytes
-
-using Bytes = std::span<const uint8_t>;
-
-constexpr size_t kSectorSize = 512;
-constexpr size_t kLengthToLookAt = 16 * AR_PAGE_SIZE;
-
-// An archive begins with its first header (archive/format/header.h), which stays there and names no
-// earlier one. So does every copy of a volume 0. Only behind pages of many keys the first header
-// lies further on, perhaps at the start of a later volume, and says so.
-bool begins_an_archive(Bytes bytes) {
-  constexpr size_t kFirstHeader = AR_PAGE_HEADER_SIZE + 408;
-  constexpr uint64_t kOffsets[] = {0, UINT64_MAX};  // Of the first header, and of the one before.
-  return bytes.size() >= kFirstHeader + sizeof kOffsets && bytes[1] == AR_PAGE_HDR &&
-         std::memcmp(&bytes[AR_PAGE_HEADER_SIZE], "ARCH", 4) == 0 &&
-         std::memcmp(&bytes[kFirstHeader], kOffsets, sizeof kOffsets) == 0;
+bool has_predecessor(ar_io* io, uint32_t index) {
+  if (index == 0 || io->dir->ops.stat == nullptr) return true;
+  kiv_stat status;
+  const std::string name = add_index(io->name, index - 1);
+  return io->dir->ops.stat(io->dir, name, 0, &status, nullptr) != -KIV_ERR_NOT_FOUND;
 }
-
-// A crash may have torn the page, so its checksum says nothing.
-bool begins_like_a_page(Bytes bytes) {
-  const auto is_type = [](uint8_t type) {
-    return (type >= AR_PAGE_HDR && type <= AR_PAGE_GOLOMB) || type == AR_PAGE_DATA;
-  };
-  return bytes[0] == AR_PAGE_MAGIC && (bytes.size() < 2 || is_type(bytes[1])) &&
-         (bytes.size() < 3 || bytes[2] == 0);
-}
-
-// An empty file, a hole, or a page whose first sector was lost.
-bool begins_with_zeros(Bytes bytes) {
-  const Bytes sector = bytes.first(std::min(bytes.size(), kSectorSize));
-  return std::all_of(sector.begin(), sector.end(), [](uint8_t byte) { return byte == 0; });
-}
-
-bool has_an_intact_page(Bytes bytes) {
-  for (; bytes.size() >= AR_PAGE_SIZE; bytes = bytes.subspan(AR_PAGE_SIZE)) {
-    if (ar_page_type_if_intact(bytes.data()) != AR_PAGE_NONE) return true;
-  }
-  return false;
-}
-
-// The part that begins at `offset`, or a failure of the storage.
-int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_error* error) {
-  part.resize(kLengthToLookAt);
-  const int count = file->ops.pread(file, part.data(), part.size(), offset, error);
-  part.resize(std::max(count, 0));
-  return std::min(count, 0);
-}
-
-int holds_a_volume(ar_io_file* file, uint32_t index, ar_error* error) {
-  std::vector<uint8_t> part;
-  if (const int result = read_part(file, 0, part, error)) return result;
-  if (begins_with_zeros(part)) return 1;
-  if (index != 0 && begins_an_archive(part)) return 0;
-  if (begins_like_a_page(part) || has_an_intact_page(part)) return 1;
-
-  // Its beginning may be damaged, and its end hold the last commit.
-  uint64_t size = 0;
-  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
-  if (size <= kLengthToLookAt) return 0;
-  const uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
-  if (const int result = read_part(file, end - kLengthToLookAt, part, error)) return result;
-  return has_an_intact_page(part) ? 1 : 0;
-}
-
-// Listing
 
 // What has the name of one of the archive's volumes: its KIV_S_IFMT bits, 0 if that is no such
 // name, or an archive code.
@@ -92,15 +33,49 @@ int type_of_volume(ar_io* io, const kiv_dirent& listed, uint32_t* index, ar_erro
   ar_error details;
   const int found = io->dir->ops.stat(io->dir, add_index(io->name, *index), 0, &status, &details);
   if (found >= 0) return static_cast<int>(status.mode & KIV_S_IFMT);
-  if (found == -KIV_ERR_NOT_FOUND) return 0;
+  // A link that cannot be followed is a volume that we would miss only where one could be.
+  if (found == -KIV_ERR_NOT_FOUND || !has_predecessor(io, *index)) return 0;
   ar_error_test_and_set(error, &details);
   return ar_slot_error(found);
 }
 
-bool has_predecessor(ar_io* io, uint32_t index) {
-  kiv_stat status;
-  return index == 0 || io->dir->ops.stat == nullptr ||
-         io->dir->ops.stat(io->dir, add_index(io->name, index - 1), 0, &status, nullptr) >= 0;
+// What `look` says of a volume's file, or a runtime error.
+template <class Look>
+int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
+  ar_io_file* file = nullptr;
+  const std::string name = add_index(io->name, index);
+  int result = io->dir->ops.open_file(io->dir, name, KIV_O_RDONLY, &file, error);
+  if (result < 0) return result;
+  result = look(file);
+  file->ops.close(file, nullptr);
+  return result;
+}
+
+// Whether a file that begins like a volume is one of this archive: 1, 0 or a failure. It may be a
+// copy of another volume, or have stayed behind when an archive of the same name was moved away.
+int is_of_this_archive(ar_io* io, uint32_t index, ar_error* error) {
+  std::optional<ar_vol_uuid> uuid;
+  look_into(io, 0, nullptr, [&](auto* file) {
+    uuid = vol_read_uuid(file);
+    return 0;
+  });
+  ar_error details;
+  const int result = look_into(io, index, &details, [&](auto* file) {
+    return vol_find_writer(file, index, uuid, &details);
+  });
+  if (result == -KIV_ERR_NOT_FOUND) return 0;
+  if (result < 0) {
+    ar_error_test_and_set(error, &details);
+    return ar_slot_error(result);
+  }
+  // What a crash leaves follows the other volumes, and of those volume 0 may have been taken away.
+  const bool is_ours = result == kThisArchive || result == kUnknownWriter ||
+                       (result == kNoWriter && (index == 1 || has_predecessor(io, index)));
+  if (!is_ours) {
+    kiv_log(KIV_LOG_INFO, "io#%u: \"%s\" was not written as this volume of the archive", io->id,
+            ar_io_path_of(io, add_index(io->name, index)).c_str());
+  }
+  return is_ours ? 1 : 0;
 }
 
 }  // namespace
@@ -109,14 +84,9 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
   const ar_vol* known = index != 0 ? vol_by_index(io, index) : nullptr;
   if (known != nullptr && known->file != nullptr) return 1;
 
-  ar_io_file* file = nullptr;
   ar_error details;
-  const std::string name = add_index(io->name, index);
-  int result = io->dir->ops.open_file(io->dir, name, KIV_O_RDONLY, &file, &details);
-  if (result >= 0) {
-    result = holds_a_volume(file, index, &details);
-    file->ops.close(file, nullptr);
-  }
+  int result = look_into(io, index, &details,
+                         [&](auto* file) { return vol_begins_like_one(file, index, &details); });
   if (result == -KIV_ERR_NOT_FOUND) return 0;
   // Somebody's copy may be his alone. A volume that we may not read is one that we would miss.
   if (result < 0 && ar_slot_error(result) == AR_ERR_ACCESS && !has_predecessor(io, index)) {
@@ -128,7 +98,7 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
   }
   if (result == 0) {
     kiv_log(KIV_LOG_INFO, "io#%u: \"%s\" is no volume of the archive", io->id,
-            ar_io_path_of(io, name).c_str());
+            ar_io_path_of(io, add_index(io->name, index)).c_str());
   }
   return result;
 }
@@ -138,9 +108,9 @@ int vol_check_name(ar_io* io, const std::string& name, ar_error* error) {
   std::map<uint32_t, uint32_t> found;
   if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
   const uint32_t index = vol_get_index(name);
-  const int made = found.contains(index) ? vol_is_made(io, index, error) : 0;
-  if (made < 0) return made;
-  if (made > 0) return 0;
+  int made = found.contains(index) ? vol_is_made(io, index, error) : 0;
+  if (made > 0) made = is_of_this_archive(io, index, error);
+  if (made != 0) return std::min(made, 0);
 
   ar_error details = {.code = -KIV_ERR_INVALID_PARAMS,
                       .kind = AR_ERROR_KIND_KIV,
@@ -191,7 +161,9 @@ int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error) {
     return 0;
   }
   while (!found.empty() && found.rbegin()->first != 0) {
-    const int made = vol_is_made(io, found.rbegin()->first, error);
+    const uint32_t last = found.rbegin()->first;
+    int made = vol_is_made(io, last, error);
+    if (made > 0) made = is_of_this_archive(io, last, error);
     if (made < 0) return made;
     if (made > 0) break;
     found.erase(std::prev(found.end()));

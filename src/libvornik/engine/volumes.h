@@ -98,9 +98,10 @@ TRELVIK_EXPORT int vol_check_name(ar_io* io, const std::string& name, ar_error* 
 // it may be a folder.
 TRELVIK_EXPORT int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t limit,
                                     ar_error* error);
-// The indices from the highest volume down. Those below that are not asked about yet. If a
-// read-only engine finds a folder under the archive's name, it turns to reading that as object
-// storage.
+// The indices from the highest volume down. That one is the archive's also by its last
+// commit-information page, so that no copy of another volume is taken for it; those below are not
+// asked about yet. If a read-only engine finds a folder under the archive's name, it turns to
+// reading that as object storage.
 TRELVIK_EXPORT int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error);
 
 // Deleting.

@@ -160,15 +160,15 @@ CO_TEST(Volumes, AreAddedBySplitSizeBehindWhatIsWritten) {
 CO_TEST(Volumes, AreListedAndDeletedWithoutTheirNeighbours) {
   Rig rig;
   for (const char* name :
-       {"a.qmrf", "a-0001.qmrf", "a-0005.qmrf", "A.qmrf", "A-0007.qmrf", "ab.qmrf"}) {
+       {"a.qmrf", "a-0001.qmrf", "a-0002.qmrf", "A.qmrf", "A-0007.qmrf", "ab.qmrf"}) {
     WriteFile(rig.folder / name, "");
   }
   std::vector<uint32_t> indices;
   EXPECT_EQ(vol_enum(&rig.io, &indices, nullptr), 0);
-  EXPECT_THAT(indices, ElementsAre(5, 1, 0));
+  EXPECT_THAT(indices, ElementsAre(2, 1, 0));
   std::map<uint32_t, uint32_t> highest;
   EXPECT_EQ(vol_enum_to_tree(&rig.io, &highest, 2, nullptr), 0);
-  EXPECT_THAT(highest, ElementsAre(testing::Key(1), testing::Key(5)));
+  EXPECT_THAT(highest, ElementsAre(testing::Key(1), testing::Key(2)));
 
   rig.dir.Every("unlink", {.error = KIV_ERR_NOT_FOUND});
   EXPECT_EQ(vol_unlink_all(&rig.io), AR_ERR_NOT_FOUND);

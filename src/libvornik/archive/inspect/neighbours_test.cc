@@ -81,6 +81,50 @@ CO_TEST(ArchiveNeighbours, SurviveAllThatAnArchiveGoesThrough) {
   EXPECT_TRUE(storage.Files() == neighbours);
 }
 
+// Copies of its own later volumes, and the last one of an archive that had its name before.
+CO_TEST(ArchiveNeighbours, MayLookLikeLaterVolumes) {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(64 << 10));
+  BackUp(ar, {{"earlier", Noise(300'000)}});
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string earlier = storage.Files().at("test-0005.qmrf");
+  ASSERT_EQ(archive_delete(storage, ar.name, nullptr), 0);
+
+  ASSERT_EQ(ar.Open(storage, kCreate), 0);
+  BackUp(ar, {{"item", Noise(200'000)}});
+  ASSERT_EQ(ar.Close(), 0);
+  const Files volumes = storage.Files();
+  ASSERT_EQ(volumes.size(), 4u);
+  Files neighbours = {{"test-0004.qmrf", volumes.at("test-0003.qmrf")},
+                      {"test-0005.qmrf", earlier},
+                      {"test-0007.qmrf", volumes.at("test-0003.qmrf")},
+                      {"test-0009.qmrf", volumes.at("test-0001.qmrf")}};
+  for (const auto& [name, bytes] : neighbours) TestSupport::WriteFile(storage.Path(name), bytes);
+  fs::create_symlink("test-2026.qmrf", storage.Path("test-2026.qmrf"));  // Leads round in a circle.
+
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_REWRITE}) {
+    EmptyPageCache();
+    ASSERT_EQ(ar.Open(storage, mode), 0) << mode;
+    EXPECT_TRUE(Shown(ar) == (Contents{{"item", Noise(200'000)}}));
+    ASSERT_EQ(ar.Close(), 0);
+  }
+  EXPECT_EQ(archive_delete(storage, "test-0007.qmrf", nullptr), AR_ERR_INVALID_PARAMS);
+  fs::remove(storage.Path("test-2026.qmrf"));
+  EXPECT_TRUE(AreThere(storage, volumes));
+  EXPECT_EQ(archive_delete(storage, ar.name, nullptr), 0);
+  EXPECT_TRUE(storage.Files() == neighbours);
+
+  // A new archive may begin beside copies, and takes none along if it comes to nothing. What could
+  // be all that is left of an archive is in its way.
+  EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
+  neighbours.erase("test-0005.qmrf");
+  fs::remove(storage.Path("test-0005.qmrf"));
+  ASSERT_EQ(ar.Open(storage, kCreate), 0);
+  ASSERT_EQ(ar.Close(), 0);
+  EXPECT_EQ(archive_delete(storage, ar.name, nullptr), 0);
+  EXPECT_TRUE(storage.Files() == neighbours);
+}
+
 CO_TEST(ArchiveNeighbours, AreNotWrittenOverByTheNextVolume) {
   for (const bool is_copy : {false, true}) {
     const TestStorage storage;

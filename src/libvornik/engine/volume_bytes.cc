@@ -1,0 +1,142 @@
+#include "libvornik/engine/volume_bytes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "libvornik/base/big_endian.h"
+#include "libvornik/pages/format.h"
+
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+constexpr size_t kSectorSize = 512;
+constexpr size_t kLengthToLookAt = 16 * AR_PAGE_SIZE;
+
+// An archive begins with its first header (archive/format/header.h), which stays there and names no
+// earlier one. So does every copy of a volume 0. Only behind pages of many keys the first header
+// lies further on, perhaps at the start of a later volume, and says so.
+bool begins_an_archive(Bytes bytes) {
+  constexpr size_t kFirstHeader = AR_PAGE_HEADER_SIZE + 408;
+  constexpr uint64_t kOffsets[] = {0, UINT64_MAX};  // Of the first header, and of the one before.
+  return bytes.size() >= kFirstHeader + sizeof kOffsets && bytes[1] == AR_PAGE_HDR &&
+         std::memcmp(&bytes[AR_PAGE_HEADER_SIZE], "ARCH", 4) == 0 &&
+         std::memcmp(&bytes[kFirstHeader], kOffsets, sizeof kOffsets) == 0;
+}
+
+// A crash may have torn the page, so its checksum says nothing.
+bool begins_like_a_page(Bytes bytes) {
+  const auto is_type = [](uint8_t type) {
+    return (type >= AR_PAGE_HDR && type <= AR_PAGE_GOLOMB) || type == AR_PAGE_DATA;
+  };
+  return bytes[0] == AR_PAGE_MAGIC && (bytes.size() < 2 || is_type(bytes[1])) &&
+         (bytes.size() < 3 || bytes[2] == 0);
+}
+
+// An empty file, a hole, or a page whose first sector was lost.
+bool begins_with_zeros(Bytes bytes) {
+  const Bytes sector = bytes.first(std::min(bytes.size(), kSectorSize));
+  return std::all_of(sector.begin(), sector.end(), [](uint8_t byte) { return byte == 0; });
+}
+
+bool has_an_intact_page(Bytes bytes) {
+  for (; bytes.size() >= AR_PAGE_SIZE; bytes = bytes.subspan(AR_PAGE_SIZE)) {
+    if (ar_page_type_if_intact(bytes.data()) != AR_PAGE_NONE) return true;
+  }
+  return false;
+}
+
+// The part that begins at `offset`, or a failure of the storage.
+int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_error* error) {
+  part.resize(kLengthToLookAt);
+  const int count = file->ops.pread(file, part.data(), part.size(), offset, error);
+  part.resize(std::max(count, 0));
+  return std::min(count, 0);
+}
+
+// Places in a commit-information page (archive/format/commit_page.h).
+constexpr size_t kVolumeCountAt = AR_PAGE_HEADER_SIZE + 6;
+constexpr size_t kUuidAt = AR_PAGE_HEADER_SIZE + 16;
+constexpr size_t kOffsetAt = AR_PAGE_HEADER_SIZE + 72;
+constexpr size_t kVolumesAt = AR_PAGE_HEADER_SIZE + 112;
+constexpr size_t kVolumeSize = 12;
+constexpr size_t kMaxVolumes = 331;
+
+bool was_written_to(const uint8_t* page, uint32_t index, uint64_t file_offset) {
+  const size_t count = std::min<size_t>(load_be16(page + kVolumeCountAt), kMaxVolumes);
+  for (size_t i = 0; i < count; ++i) {
+    const uint8_t* volume = page + kVolumesAt + i * kVolumeSize;
+    if (load_be32(volume) == index) {
+      return load_be64(volume + 4) + file_offset == load_be64(page + kOffsetAt);
+    }
+  }
+  return false;
+}
+
+const uint8_t* last_commit_info(Bytes pages) {
+  for (size_t end = pages.size(); end != 0; end -= AR_PAGE_SIZE) {
+    const uint8_t* page = &pages[end - AR_PAGE_SIZE];
+    if (page[1] == AR_PAGE_CI && ar_page_type_if_intact(page) == AR_PAGE_CI) return page;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error) {
+  std::vector<uint8_t> part;
+  if (const int result = read_part(file, 0, part, error)) return result;
+  if (begins_with_zeros(part)) return 1;
+  if (index != 0 && begins_an_archive(part)) return 0;
+  if (begins_like_a_page(part) || has_an_intact_page(part)) return 1;
+
+  // Its beginning may be damaged, and its end hold the last commit.
+  uint64_t size = 0;
+  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
+  if (size <= kLengthToLookAt) return 0;
+  const uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
+  if (const int result = read_part(file, end - kLengthToLookAt, part, error)) return result;
+  return has_an_intact_page(part) ? 1 : 0;
+}
+
+std::optional<ar_vol_uuid> vol_read_uuid(ar_io_file* file) {
+  constexpr size_t kUuidInHeader = AR_PAGE_HEADER_SIZE + 32;
+  std::vector<uint8_t> page(AR_PAGE_SIZE);
+  const int count = file->ops.pread(file, page.data(), AR_PAGE_SIZE, 0, nullptr);
+  if (count != AR_PAGE_SIZE || !begins_an_archive(page) ||
+      ar_page_type_if_intact(page.data()) != AR_PAGE_HDR) {
+    return std::nullopt;
+  }
+  ar_vol_uuid uuid;
+  std::memcpy(uuid.data(), &page[kUuidInHeader], uuid.size());
+  return uuid;
+}
+
+int vol_find_writer(ar_io_file* file, uint32_t index, const std::optional<ar_vol_uuid>& uuid,
+                    ar_error* error) {
+  // Twice the distance at which a writer leaves checkpoints.
+  constexpr uint64_t kFarthest = 32 << 20;
+  constexpr uint64_t kStep = 1 << 20;
+  uint64_t size = 0;
+  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
+
+  uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
+  const uint64_t farthest = end - std::min(end, kFarthest);
+  std::vector<uint8_t> bytes;
+  // It is mostly the very last page.
+  for (uint64_t step = AR_PAGE_SIZE; end != farthest; step = kStep) {
+    bytes.resize(std::min(step, end - farthest));
+    end -= bytes.size();
+    const int count = file->ops.pread(file, bytes.data(), bytes.size(), end, error);
+    if (count < 0) return count;
+    if (static_cast<size_t>(count) != bytes.size()) return kUnknownWriter;
+    const uint8_t* page = last_commit_info(bytes);
+    if (page == nullptr) continue;
+    const bool is_same = !uuid || std::memcmp(page + kUuidAt, uuid->data(), uuid->size()) == 0;
+    return is_same && was_written_to(page, index, end + (page - bytes.data())) ? kThisArchive
+                                                                               : kAnother;
+  }
+  return end == 0 ? kNoWriter : kUnknownWriter;
+}
