@@ -8,8 +8,9 @@
 // locked ranges it parks the descriptors that are closed and hands them out again later. That only
 // works when all descriptors of such a file come from LinuxExOpen.
 //
-// A child of `fork` has none of the record locks that its parent holds, but its own requests still
-// meet them in the table until it closes the descriptors that it inherited.
+// A child of `fork` has none of the locks that its parent holds, and meets them as any other
+// process does. It may use and close the descriptors that it inherited; the parent loses nothing by
+// it.
 //
 // The functions return -1 with errno set when they fail, and never throw. Any thread may call them,
 // but none may close a descriptor that another is using. The environment variable PLINTH_LOG sends

@@ -335,6 +335,54 @@ TEST_F(FileLock, ASlowCloseHoldsUpOnlyItsOwnFile) {
   EXPECT_EQ(LockedBytes(), "w...............");
 }
 
+TEST_F(FileLock, AChildOfForkTakesNothingFromItsParent) {
+  const int whole = Open(O_RDWR | kOpenExclusiveLock);
+  const int range = Open();
+  ASSERT_EQ(Lock(range, F_WRLCK, 0, 1), 0);
+  const int parked = Open(O_WRONLY);
+  LinuxExClose(parked);
+  int turn[2];
+  ASSERT_EQ(pipe(turn), 0);
+
+  // Another thread is at work on a file while the child begins.
+  const std::string other = dir_ / "other";
+  const int slow = LinuxExOpen(other.c_str(), O_RDWR | O_CREAT, 0644);
+  slow_descriptor = slow;
+  std::thread closing([&] { LinuxExClose(slow); });
+  usleep(50'000);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(10);
+    slow_descriptor = -1;
+    char nothing;
+    const bool started = read(turn[0], &nothing, 1) == 1;
+    // It shares the parked one with the parent, which has taken it out again.
+    const int fresh = LinuxExOpen(path_.c_str(), O_WRONLY, 0);
+    const bool right = started && LinuxExOpen(other.c_str(), O_RDWR, 0) >= 0 && fresh != parked &&
+                       Lock(fresh, F_WRLCK, 0, 1) == EAGAIN && Lock(fresh, F_WRLCK, 1, 1) == 0 &&
+                       LinuxExClose(whole) == 0;
+    _exit(right ? 0 : 1);
+  }
+  slow_descriptor = -1;
+  closing.join();
+  ASSERT_EQ(Open(O_WRONLY), parked);
+  lseek(parked, 5, SEEK_SET);
+  ASSERT_EQ(write(turn[1], "", 1), 1);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(lseek(parked, 0, SEEK_CUR), 5);
+  EXPECT_FALSE(OthersCanFlock("-s"));
+  EXPECT_EQ(LockedBytes(), "w...............");
+}
+
+TEST_F(FileLock, ClosingEndsAShareLockThatAChildHasInherited) {
+  const int whole = Open(O_RDWR | kOpenExclusiveLock);
+  const OtherProcess child(path_, [](int) {});
+  LinuxExClose(whole);
+  EXPECT_GE(Open(O_RDWR | kOpenExclusiveLock), 0);
+}
+
 TEST_F(FileLock, AReleaseGrantsAllWaitersThatFitInTheirOrder) {
   const int holder = Open();
   const int readers[] = {Open(), Open()};

@@ -1,6 +1,7 @@
 #include "libplinth/internal/descriptor_pool.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -42,16 +43,45 @@ bool Truncate(int fd, int flags) {
   return fstat(fd, &status) == 0 && (!S_ISREG(status.st_mode) || ftruncate(fd, 0) == 0);
 }
 
-std::unique_ptr<FileObject> MakeFileObject(const Platform::Volume& volume) {
-  if (volume.IsSmb) return std::make_unique<WindowsFileObjectNoRanges>();
+std::unique_ptr<FileObject> MakeFileObject(bool is_smb) {
+  if (is_smb) return std::make_unique<WindowsFileObjectNoRanges>();
   return std::make_unique<PosixFileObject>();
 }
 
 }  // namespace
 
 DescriptorPool& DescriptorPool::Instance() {
-  static auto* const pool = new DescriptorPool;
+  static DescriptorPool* pool;
+  static std::once_flag once;
+  std::call_once(once, [] {
+    pool = new DescriptorPool;
+    pthread_atfork([] { pool->mutex_.lock(); }, [] { pool->mutex_.unlock(); },
+                   [] {
+                     pool->is_inherited_ = true;
+                     pool->mutex_.unlock();
+                   });
+  });
+  if (pool->is_inherited_) pool->LeaveLocksToParent();
   return *pool;
+}
+
+// The parent's other threads are gone in the middle of whatever they did with a file, so its object
+// can be neither used nor destroyed. What was parked stays open, for the parent goes on using it.
+void DescriptorPool::LeaveLocksToParent() {
+  const std::lock_guard lock(mutex_);
+  if (!is_inherited_) return;
+  for (auto& [id, file] : files_) {
+    static_cast<void>(file.Object.release());
+    file.Object = MakeFileObject(file.IsSmb);
+    file.RefCount = 0;
+  }
+  for (auto& [fd, descriptor] : descriptors_) {
+    descriptor.Kind = FileObject::kInherited;
+    descriptor.HasShareLock = false;
+    ++descriptor.File->second.RefCount;
+  }
+  std::erase_if(files_, [](const auto& file) { return file.second.RefCount == 0; });
+  is_inherited_ = false;
 }
 
 int DescriptorPool::GetDescriptor(const char* path, int flags, int mode) {
@@ -76,9 +106,9 @@ int DescriptorPool::ReleaseDescriptor(int fd) {
   lock.unlock();
   if (!entry) return PLINTH_FAIL(fd, EBADF);
 
-  const FileMap::iterator file = entry.mapped().File;
-  file->second.Object->ReleaseDescriptor(fd, entry.mapped().Kind);
-  Drop(file);
+  const Descriptor& descriptor = entry.mapped();
+  descriptor.File->second.Object->ReleaseDescriptor(fd, descriptor.Kind, descriptor.HasShareLock);
+  Drop(descriptor.File);
   return 0;
 }
 
@@ -107,7 +137,7 @@ int DescriptorPool::ReuseSpare(const char* path, int flags) {
     return -1;
   }
   lock.lock();
-  descriptors_[fd] = {KindOf(flags), file};
+  descriptors_[fd] = {KindOf(flags), (flags & kShareLocks) != 0, file};
   return fd;
 }
 
@@ -124,9 +154,12 @@ int DescriptorPool::OpenFresh(const char* path, int flags, int mode) {
 
   const std::lock_guard lock(mutex_);
   const auto file = files_.try_emplace({volume.Id, status.st_dev, status.st_ino}).first;
-  if (!file->second.Object) file->second.Object = MakeFileObject(volume);
+  if (!file->second.Object) {
+    file->second.Object = MakeFileObject(volume.IsSmb);
+    file->second.IsSmb = volume.IsSmb;
+  }
   ++file->second.RefCount;
-  descriptors_[fd] = {KindOf(flags), file};
+  descriptors_[fd] = {KindOf(flags), (flags & kShareLocks) != 0, file};
   return fd;
 }
 

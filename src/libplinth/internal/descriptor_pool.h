@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -17,6 +18,7 @@ namespace LinuxEx {
 class DescriptorPool {
  public:
   // The pool of the process. It is never destroyed: files are still closed while the process exits.
+  // A child of `fork` goes on with what its parent has open, and with no lock.
   static DescriptorPool& Instance();
 
   int GetDescriptor(const char* path, int flags, int mode);
@@ -38,6 +40,7 @@ class DescriptorPool {
 
   struct OpenFile {
     std::unique_ptr<FileObject> Object;
+    bool IsSmb = false;
     uint64_t RefCount = 0;  // descriptors handed out, and calls that are at work on the file
   };
 
@@ -45,8 +48,12 @@ class DescriptorPool {
 
   struct Descriptor {
     int Kind;  // see FileObject::ReleaseDescriptor
+    bool HasShareLock;
     FileMap::iterator File;
   };
+
+  DescriptorPool() = default;
+  void LeaveLocksToParent();
 
   // Each gives a registered descriptor, or -1.
   int ReuseSpare(const char* path, int flags);
@@ -58,7 +65,8 @@ class DescriptorPool {
   // Null for a stranger. The object lives at least as long as the descriptor stays open.
   FileObject* GetFileObject(int fd);
 
-  std::mutex mutex_;  // never held while a file's own is waited for
+  std::mutex mutex_;  // never held while a file's own is waited for, so `fork` can wait for it
+  std::atomic<bool> is_inherited_ = false;  // from a `fork` to the child's first call
   FileMap files_;
   std::map<int, Descriptor> descriptors_;
 };

@@ -19,6 +19,16 @@ void Close(int fd) {
   SAFE_ASSERT(res == 0);
 }
 
+// A child between `fork` and `exec` has the descriptor too, and would keep its lock. That cannot be
+// released first, because closing writes to a share what the next holder is to find there.
+void CloseAndUnlock(int fd) {
+  const int copy = fcntl(fd, F_DUPFD_CLOEXEC, 0);
+  Close(fd);
+  if (copy < 0) return;
+  flock(copy, LOCK_UN);
+  Close(copy);
+}
+
 }  // namespace
 
 int FileObject::LockRegion(const FileRegion& region, LockType type, bool wait) {
@@ -61,7 +71,7 @@ int FileObject::UnlockRegion(const FileRegion& region) {
   return 0;
 }
 
-void FileObject::ReleaseDescriptor(int fd, int kind) {
+void FileObject::ReleaseDescriptor(int fd, int kind, bool has_share_lock) {
   const std::lock_guard lock(mutex_);
   for (auto next = regions_.begin(); next != regions_.end();) {
     const FileRegion region = next++->first;
@@ -71,10 +81,10 @@ void FileObject::ReleaseDescriptor(int fd, int kind) {
   if (regions_.empty()) {
     CloseFds();
     PLINTH_TRACE_CALL(fd);
-    Close(fd);
+    has_share_lock ? CloseAndUnlock(fd) : Close(fd);
     return;
   }
-  if (flock(fd, LOCK_UN | LOCK_NB) != 0) PLINTH_FAIL(fd, errno);
+  if (has_share_lock && flock(fd, LOCK_UN | LOCK_NB) != 0) PLINTH_FAIL(fd, errno);
   spares_[kind].push_back(fd);
 }
 

@@ -45,7 +45,11 @@ class FileObject {
   // regions, parks it too. Closing may take long on a network share, and nobody locks meanwhile: it
   // would end the new lock. `kind` is what parked descriptors are told apart by: the access mode
   // and all other open flags that cannot be changed later.
-  void ReleaseDescriptor(int fd, int kind);
+  void ReleaseDescriptor(int fd, int kind, bool has_share_lock);
+
+  // The kind of those that a child of `fork` shares with its parent: their position, flags and
+  // share lock are the parent's. Nobody asks for a spare of this kind.
+  static constexpr int kInherited = -1;
 
   // The descriptor of that kind that was parked first, or -1 when there is none or the effective
   // user may no longer open the file like that.
