@@ -178,6 +178,21 @@ TEST(Process, AShortageOfThreadsIsReportedByTheStartAndLaterWaitedOut) {
   EXPECT_EQ(run_in(process, [&] { return on_worker(kiv_pool::cpu, wait_for_another); }), 42);
 }
 
+TEST(Process, WorkThatFoundNoThreadGetsOneThoughAnotherWorkerWaitsForIt) {
+  RunningProcess process;
+  std::latch done(1);
+  run_in(process, [&] {
+    const kiv_co_ref first = spawn([&] { kiv_co_filejob([&] { done.wait(); }); });
+    settle();
+    std::optional<NoMoreThreads> shortage(std::in_place);
+    const kiv_co_ref second = spawn([&] { kiv_co_filejob([&] { done.count_down(); }); });
+    settle();
+    shortage.reset();
+    kiv_co_join(second);
+    kiv_co_join(first);
+  });
+}
+
 // Runs `body` in a child of `fork`.
 class Child {
  public:

@@ -45,14 +45,15 @@ std::size_t WorkerPool::queued() {
   return tasks_.size();
 }
 
-// Starts a thread if a task could run and none is there for it. Needs the mutex.
+// Starts threads if tasks could run and none are there for them. Needs the mutex.
 void WorkerPool::staff() {
-  const std::size_t present = threads_.size() - absent_;
-  if (present >= std::min(limit_, working_ + tasks_.size())) return;
-  try {
-    threads_.emplace_back(&WorkerPool::work, this);
-  } catch (const std::system_error&) {
-    if (present == 0) kiv_job_wakeup(shortage_);
+  while (threads_.size() - absent_ < std::min(limit_, working_ + tasks_.size())) {
+    try {
+      threads_.emplace_back(&WorkerPool::work, this);
+    } catch (const std::system_error&) {
+      if (!std::exchange(is_short_, true)) kiv_job_wakeup(shortage_);
+      return;
+    }
   }
 }
 
@@ -90,6 +91,7 @@ void WorkerPool::staff_later() {
     constexpr std::uint32_t kPauseMs = 100;
     kiv_co_sleep(kPauseMs);
     std::lock_guard lock(mutex_);
+    is_short_ = false;
     staff();
     return 0;
   });

@@ -53,7 +53,10 @@ class WorkerPool {
   std::size_t working_ = 0;  // Threads in a task, without the absent ones.
   std::size_t absent_ = 0;
   bool stopping_ = false;
-  kiv_job shortage_;  // Queued when tasks wait and no thread is there, nor can be started.
+  // Set while a task lacks a thread that could not be started. The job begins to try that again,
+  // also when other threads are there: they may be waiting for what that task does.
+  bool is_short_ = false;
+  kiv_job shortage_;
 };
 
 }  // namespace kiv
