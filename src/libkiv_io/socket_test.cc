@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <numeric>
 
@@ -61,14 +62,20 @@ CO_TEST(Socket, DataThatCameWhileTheProcessWasStoppedBeatsTheDeadline) {
   Listener listener;
   const std::string us = std::to_string(getpid());
   const std::string peer = "exec 3<>/dev/tcp/127.0.0.1/" + std::to_string(listener.address.port) +
-                           "; sleep .2; kill -STOP " + us +
-                           "; printf ab >&3; sleep .5; kill -CONT " + us + "; sleep 1";
+                           "; until grep -q State:.T /proc/" + us + "/status; do sleep .01; done" +
+                           "; printf ab >&3; sleep .4; kill -CONT " + us + "; sleep 1";
   ASSERT_EQ(std::system(("bash -c '" + peer + "' >/dev/null 2>&1 &").c_str()), 0);
   kiv_co_file_ptr socket;
   ASSERT_EQ(kiv_co_accept(*listener.socket, socket), KIV_OK);
-  kiv_co_ctx_set_timeout_(400);
-  char data[2];
-  EXPECT_EQ(kiv_co_file_read_ex(*socket, data, 2).count(), 2u);
+  const kiv_co_ref reader = spawn([&] {
+    kiv_co_ctx_set_timeout_(100);
+    char data[2];
+    EXPECT_EQ(kiv_co_file_read_ex(*socket, data, 2).count(), 2u);
+  });
+  kiv_co_schedule();
+  // In the turn in which the reader began to wait, so that its deadline cannot have passed before.
+  kill(getpid(), SIGSTOP);
+  kiv_co_join(reader);
 }
 
 CO_TEST(Socket, CarriesLongVectorsBothWaysAtOnce) {
