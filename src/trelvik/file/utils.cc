@@ -74,7 +74,7 @@ class TreeRemover {
     const std::vector<ListedFile> files = List(dir);
     for (auto file = files.rbegin(); file != files.rend(); ++file) {
       dir.RemoveEntry(file->Name, file->Identifier.get());
-      Record(dir);
+      RecordUnlessGone(dir);
     }
   }
 
@@ -92,7 +92,7 @@ class TreeRemover {
       } else if (type == file_type::directory || StandsForAnotherPlace(type)) {
         auto child = dir.OpenDir(entry.get());
         if (child) pending_.push_back({std::move(child), type != file_type::directory});
-        Record(dir);
+        RecordUnlessGone(dir);
       }
     }
     if (entry->last_error.Code() != kFileEof) Record(*entry);
@@ -101,6 +101,12 @@ class TreeRemover {
 
   void RemoveOwnDir(rio_dir& dir) {
     dir.RemoveDir(u".");
+    RecordUnlessGone(dir);
+  }
+
+  // For an entry of `dir`, which somebody else may have removed meanwhile.
+  void RecordUnlessGone(rio_dir& dir) {
+    if (dir.last_error.Code() == kFileNotFound) dir.TakeError();
     Record(dir);
   }
 

@@ -70,6 +70,21 @@ TEST_F(FileUtilities, RemovalLeavesMountPointsAloneAndReportsAListingThatBrokeOf
   EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), 0x40001u);
 }
 
+TEST_F(FileUtilities, RemovalTakesWhatSomebodyElseHasRemovedForDone) {
+  struct Folder : posix_dir {
+    using posix_dir::posix_dir;
+    bool RemoveTree(bool) override { return false; }
+    void RemoveEntry(Common::StringView name, const file_identifier* identifier) override {
+      posix_dir::RemoveEntry(name, identifier);
+      posix_dir::RemoveEntry(name, identifier);
+    }
+  } folder(temp_.Path());
+  Shell("touch a b");
+  EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), 0u);
+  EXPECT_FALSE(folder.HasError());
+  EXPECT_EQ(Tree(), "");
+}
+
 TEST_F(FileUtilities, CopiesToTheEndAndTellsWhoFailed) {
   const auto source = CreateMemoryFile();
   source->Write("0123456789", 10);
