@@ -9,6 +9,7 @@
 #include "trelvik/core/threads/mutex.h"
 #include "trelvik/file/file_error.h"
 #include "trelvik/file/os_files.h"
+#include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/zip/zip_file.h"
 
 namespace ResourceApi {
@@ -39,11 +40,20 @@ Common::StringView WithoutExtension(Common::StringView path) {
 }
 
 // Whoever may read the module can lock it for as long as he likes, so we do without a refused lock.
-std::unique_ptr<ri_file> OpenLocation(rio_dir& files, const Common::String& location) {
-  if (Common::MayBeAStrangers(Common::ConvertToUtf8(location))) return nullptr;
+std::unique_ptr<ri_file> OpenFile(rio_dir& files, const Common::String& location) {
   std::unique_ptr<ri_file> file = files.OpenI(location, lock_mode::whole_file);
   if (file || files.last_error.Code() != kFileLockError) return file;
   return files.OpenI(location, lock_mode::byte_ranges);
+}
+
+// A stranger's file is not even opened, as he could keep us waiting. But he may just have put it
+// there, so it counts what was opened.
+std::unique_ptr<ri_file> OpenUnlessStrangers(rio_dir& files, const Common::String& location) {
+  const std::string path = Common::ConvertToUtf8(location);
+  if (Common::MayBeAStrangers(path)) return nullptr;
+  std::unique_ptr<ri_file> file = OpenFile(files, location);
+  const auto* opened = dynamic_cast<const posix_base_file*>(file.get());
+  return opened && Common::MayBeAStrangers(path, opened->Descriptor()) ? nullptr : std::move(file);
 }
 
 bool Usable(const FileHandle* file) { return file != nullptr && !file->HasError(); }
@@ -65,7 +75,7 @@ ModulePtr OpenModule(Common::StringView path) {
   if (path.empty()) return nullptr;
   const std::unique_ptr<rio_dir> files = OpenOSFiles();
   for (const Common::String& location : ModuleLocations(path)) {
-    std::unique_ptr<ri_file> file = OpenLocation(*files, location);
+    std::unique_ptr<ri_file> file = OpenUnlessStrangers(*files, location);
     if (!file) continue;
     std::unique_ptr<si_dir> archive = OpenZipFile(std::move(file));
     return ModulePtr(archive ? new ModuleHandle(std::move(archive)) : nullptr);

@@ -1,7 +1,12 @@
 #include "trelvik/config/resources/module.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <filesystem>
+
+#include "tests/support/other_user.h"
 #include "tests/support/temp_dir.h"
 #include "trelvik/config/resources/string_resources.h"
 #include "trelvik/config/testing/module_builder.h"
@@ -33,6 +38,20 @@ TEST_F(ResourceModule, IsNamedAfterItsProgram) {
   EXPECT_EQ(ModuleLocations(u"dir.old/tool").front(), u"dir.old/tool.dat");
   EXPECT_EQ(ModuleLocations(u".tool").front(), u".tool.dat");
   EXPECT_EQ(Open(std::string(100, 'x')), nullptr);
+}
+
+TEST_F(ResourceModule, NobodySlipsOneInWhileItIsOpened) {
+  std::filesystem::permissions(dir_.Path(), std::filesystem::perms::all);
+  const std::string theirs = dir_ / "theirs", wanted = dir_ / "tool.dat";
+  WriteFile(theirs, PackModule({{"file", "evil"}}));
+  chmod(theirs.c_str(), 0644);
+  if (chown(theirs.c_str(), OtherUser::kId, -1) != 0) GTEST_SKIP() << "needs a second user";
+  const OtherUser other([&] {
+    if (link(theirs.c_str(), wanted.c_str()) != 0 || unlink(wanted.c_str()) != 0) _exit(1);
+  });
+  for (int opening = 0; opening < 10'000; ++opening) {
+    ASSERT_EQ(OpenModule(Common::ConvertFromUtf8(dir_ / "tool")), nullptr);
+  }
 }
 
 TEST_F(ResourceModule, LoadsWholeFilesByLocale) {

@@ -9,9 +9,9 @@
 
 #include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
+#include "tests/support/other_user.h"
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/testing/chunk_fixture.h"
-#include "trelvik/file/testing/other_user.h"
 #include "trelvik/file/utils.h"
 
 namespace {
@@ -275,7 +275,7 @@ TEST_F(PosixBackup, AnotherUserCannotPutAPrivateFileOrAPipeInTheEntrysPlace) {
   Shell("chown 65534 his 2>/dev/null; true");
   const std::string entry = temp_ / "his/entry", link = temp_ / "his/link";
   const std::string pipe = temp_ / "his/pipe", target = temp_ / "private";
-  const OtherUser other([&] {
+  const TestSupport::OtherUser other([&] {
     Platform::UniqueFd(open(entry.c_str(), O_CREAT | O_WRONLY | O_NONBLOCK, 0644));
     symlink(target.c_str(), link.c_str());
     mkfifo(pipe.c_str(), 0644);

@@ -10,9 +10,9 @@
 #include <thread>
 
 #include "platform/unique_fd.h"
+#include "tests/support/other_user.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/testing/local_files.h"
-#include "trelvik/file/testing/other_user.h"
 #include "trelvik/file/utils.h"
 
 namespace {
@@ -103,7 +103,7 @@ TEST_F(PosixRemoval, AnotherUserCannotLeadItOutOfTheTree) {
   Shell("chmod 755 . && mkdir precious tree && touch precious/file && chown 65534 tree");
   const std::string tree = temp_ / "tree/", precious = temp_ / "precious";
   const std::string folder = tree + "folder", link = tree + "link";
-  const OtherUser other([&] {
+  const TestSupport::OtherUser other([&] {
     mkdir(folder.c_str(), 0700);
     mkdir((folder + "/below").c_str(), 0700);
     symlink(precious.c_str(), link.c_str());

@@ -15,10 +15,10 @@
 
 #include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
+#include "tests/support/other_user.h"
 #include "trelvik/file/backup/restore_processor.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/testing/chunk_fixture.h"
-#include "trelvik/file/testing/other_user.h"
 
 namespace {
 
@@ -432,7 +432,7 @@ class PosixRestoreBesideAnotherUser : public PosixRestore {
   // Restores for a while, with nameless files and without, and returns how often that succeeded.
   int RestoreBeside(const std::function<void()>& step, Common::StringView name,
                     const std::vector<Chunk>& chunks) {
-    const OtherUser other(step);
+    const TestSupport::OtherUser other(step);
     if (!other) return 0;
     int successes = 0;
     const auto restore = [&] {
@@ -457,7 +457,7 @@ TEST_F(PosixRestoreBesideAnotherUser, NoFolderThatHeSwapsLeadsToAnother) {
     symlink(target.c_str(), link.c_str());
     renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
   };
-  const std::vector<Chunk> gift = {kData, Identity(0, 0666, "", OtherUser::kId)};
+  const std::vector<Chunk> gift = {kData, Identity(0, 0666, "", TestSupport::OtherUser::kId)};
   EXPECT_GT(RestoreBeside(swap, u"his/folder/entry", gift), 0);
   EXPECT_EQ(Shell("cd root-only && ls -A && stat -c '%a %u' entry && cat entry"),
             "entry\n600 0\nsecret");
@@ -489,13 +489,13 @@ TEST_F(PosixRestoreBesideAnotherUser, HeNeitherReadsAPrivateFileNorGetsAProgramO
 TEST_F(PosixRestoreBesideAnotherUser, HisOwnProgramKeepsItsRightsOnlyWithItsContent) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   const std::string his = temp_ / "his", entry = his + "/entry";
-  const OtherUser other([&] {
+  const TestSupport::OtherUser other([&] {
     for (const auto& each : std::filesystem::directory_iterator(his)) {
       const Platform::UniqueFd program(open(each.path().c_str(), O_WRONLY));
       if (program) write(program.Get(), "evil", 4);
     }
   });
-  const std::vector<Chunk> program = {kData, Identity(0, 02755, "", OtherUser::kId)};
+  const std::vector<Chunk> program = {kData, Identity(0, 02755, "", TestSupport::OtherUser::kId)};
   std::thread([&] {
     ForbidNamelessFiles();  // Of the others he learns only when they have their rights.
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);

@@ -4,6 +4,8 @@
 
 #include <functional>
 
+namespace TestSupport {
+
 // Another user of the machine, who does `step` over and over beside the test until this object
 // goes. Only root can start him: without that right there is none, and the test shall be skipped.
 class OtherUser {
@@ -18,3 +20,5 @@ class OtherUser {
  private:
   pid_t process_ = 0;
 };
+
+}  // namespace TestSupport

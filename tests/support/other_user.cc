@@ -1,4 +1,4 @@
-#include "trelvik/file/testing/other_user.h"
+#include "tests/support/other_user.h"
 
 #include <gtest/gtest.h>
 #include <sys/prctl.h>
@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <csignal>
+
+namespace TestSupport {
 
 OtherUser::OtherUser(const std::function<void()>& step) {
   if (geteuid() != 0) return;
@@ -23,3 +25,5 @@ OtherUser::~OtherUser() {
   waitpid(process_, &status, 0);
   EXPECT_EQ(WTERMSIG(status), SIGKILL) << "He has not done his step to the end.";
 }
+
+}  // namespace TestSupport
