@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <memory>
 
+#include "libkiv_io/context.h"
 #include "libkiv_io/log.h"
 #include "libvornik/io/murel_client.h"
 #include "libvornik/io/murel_locks.h"
 #include "libvornik/io/murel_metrics.h"
 
 namespace {
+
+constexpr uint32_t kUnlockTimeoutMs = 10'000;
 
 struct object_dir {
   murel_session session;
@@ -76,6 +79,10 @@ int object_file_lock(ar_io_file* file, ar_lock_kind kind, ar_error* error) {
 }
 
 int object_file_close(ar_io_file* file, ar_error* /*error*/) {
+  // Also where the caller is cancelled: a lock that stays keeps all others out until the directory
+  // is closed.
+  const kiv_co_ctx_scope scope(nullptr);
+  kiv_co_ctx_set_timeout_(kUnlockTimeoutMs);
   object_dir_of(dir_of(file)).locks.forget(file, asks_for_lock(dir_of(file), nullptr));
   ar_io_dir_put(dir_of(file));
   delete file;

@@ -218,6 +218,15 @@ CO_TEST(ObjectStorage, EachArchiveOfADirectoryHasALockOfItsOwn) {
   writer.reset();
   EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), 0);
   EXPECT_EQ(lock(outsider, AR_LOCK_EXCLUSIVE), -KIV_ERR_LOCKED) << "the neighbour still reads";
+
+  // Nor does a writer who was cancelled keep others out.
+  EXPECT_EQ(lock(outsider, AR_LOCK_NONE), 0);
+  writer = OpenIn(dir, "a/.lock", 0);
+  EXPECT_EQ(lock(writer, AR_LOCK_WRITE), 0);
+  const kiv_context_ref context = kiv_context_alloc(nullptr);
+  kiv_context_cancel(context.get());
+  kiv_co_join(spawn([&] { writer.reset(); }, context.get()));
+  EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), 0);
 }
 
 CO_TEST(ObjectStorage, PublishesTheLibrarysFigures) {
