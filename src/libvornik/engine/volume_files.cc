@@ -55,6 +55,9 @@ int check_same_as_closed(const ar_io* io, const ar_vol* vol, ar_io_file* file, a
     return ar_slot_error(result);
   }
   if (status.device == vol->closed->device && status.inode == vol->closed->inode) return 0;
+  // Some file systems, such as those of USB sticks, number their files anew while nobody has them
+  // open.
+  if (status.size == vol->closed->size && status.mtime_us == vol->closed->mtime_us) return 0;
   kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is another file than before", io->id, file->path.c_str());
   return AR_ERR_CHANGED;
 }
@@ -84,14 +87,9 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   const std::string name = file_name(io, is_object ? vol->start / AR_PAGE_SIZE : vol->index);
   const bool makes = write && !vol->closed;
   ar_io_file* file = nullptr;
-  ar_error details;
-  int opened = 0;
-  do {
-    ar_error_init(&details);
-    opened = io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, &details);
-    // The host program may have more files open than we leave it.
-  } while (opened == -KIV_ERR_RESOURCE_LIMIT && ar_idle_files_close_one());
-  ar_error_test_and_set(error, &details);
+  const int opened = ar_idle_files_make_room(error, [&](ar_error* details) {
+    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, details);
+  });
   if (makes) io->write.names_changed = true;
   if (opened < 0) {
     kiv_log(KIV_LOG_ERROR, "io#%u: failed to open \"%s\" (kiv_err=%d)", io->id,

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "libkiv_io/log.h"
+#include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
 #include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"
@@ -44,7 +45,9 @@ template <class Look>
 int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
   ar_io_file* file = nullptr;
   const std::string name = add_index(io->name, index);
-  int result = io->dir->ops.open_file(io->dir, name, KIV_O_RDONLY, &file, error);
+  int result = ar_idle_files_make_room(error, [&](ar_error* details) {
+    return io->dir->ops.open_file(io->dir, name, KIV_O_RDONLY, &file, details);
+  });
   if (result < 0) return result;
   result = look(file);
   file->ops.close(file, nullptr);
@@ -132,7 +135,8 @@ int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t li
   if (!ar_io_is_multivolume(io)) return 0;
   ar_io_dir* dir = io->dir;
   kiv_dirent* entry = nullptr;
-  int step = dir->ops.find_first(dir, 0, &entry, error);
+  int step = ar_idle_files_make_room(
+      error, [&](ar_error* details) { return dir->ops.find_first(dir, 0, &entry, details); });
   if (step < 0) return ar_slot_error(step);
 
   int type = 0;

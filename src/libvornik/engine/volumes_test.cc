@@ -94,7 +94,22 @@ CO_TEST(Volumes, ThereMayBeMoreThanTheProcessCanOpen) {
   for (int next = dup(0); next >= 0; next = dup(0)) taken.push_back(next);
   ar_io_forget_pages(&other.io);
   EXPECT_EQ(CheckPages(other.io, 0, kPages, 1), 0);
+  EXPECT_EQ(WritePages(other.io, kPages, 6, 1), 0);
+  EXPECT_EQ(ar_io_write_sync(&other.io), 0);
+  std::vector<uint32_t> listed;
+  EXPECT_EQ(vol_enum(&rig.io, &listed, nullptr), 0);
   for (const int each : taken) close(each);
+
+  // A file may have another number after it was closed.
+  const auto renumber = [&](const char* name) {
+    const auto time = fs::last_write_time(rig.folder / name);
+    fs::copy_file(rig.folder / name, rig.folder / "copy");
+    fs::last_write_time(rig.folder / "copy", time);
+    fs::rename(rig.folder / "copy", rig.folder / name);
+  };
+  renumber("a-0002.qmrf");
+  ar_io_forget_pages(&rig.io);
+  EXPECT_EQ(CheckPages(rig.io, 4, 1, 2), 0);
 
   // Somebody puts another copy in the place of one that is closed.
   fs::copy_file(rig.folder / "a-0001.qmrf", rig.folder / "copy");

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "libkiv_io/log.h"
+#include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/request.h"
 #include "libvornik/engine/retry.h"
 #include "libvornik/engine/storage.h"
@@ -265,7 +266,8 @@ int ar_io_write_barrier(ar_io* io) {
 
 int ar_io_sync_dir(ar_io* io, ar_error* error) {
   if (io->dir == nullptr || io->dir->ops.sync == nullptr) return 0;
-  const int rc = ar_slot_error(io->dir->ops.sync(io->dir, error));
+  const int rc = ar_slot_error(ar_idle_files_make_room(
+      error, [io](ar_error* details) { return io->dir->ops.sync(io->dir, details); }));
   if (rc != 0) io->write.names_changed = true;
   return rc;
 }
