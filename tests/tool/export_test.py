@@ -1,7 +1,11 @@
 """CVT_CERT_EXPORT_DIR: issued certificates are saved, with their key, for the user alone."""
 
+import os
 import stat
 import subprocess
+import tempfile
+import unittest
+from pathlib import Path
 
 from .harness import ToolTest
 
@@ -13,6 +17,35 @@ ANNOUNCEMENT = [
 
 def openssl(*arguments):
     return subprocess.run(["openssl", *arguments], capture_output=True, check=True).stdout
+
+
+def slip_files_in(folder):
+    """Makes the files before the program does, until "enough" is there. Returns whether one of
+    them was filled."""
+    mine = {}
+    while not (folder / "enough").exists():
+        for name in ["cert1.crt", "cert2.crt"] * 100:
+            try:
+                file = os.open(folder / name, os.O_RDWR | os.O_CREAT, 0o666)
+            except OSError:  # the program's own
+                continue
+            if mine.setdefault(os.fstat(file).st_ino, file) != file:
+                os.close(file)
+    return any(os.pread(file, 1, 0) for file in mine.values())
+
+
+def start_as_nobody(task, *arguments):
+    """The process ends with the task's result as its status."""
+    process = os.fork()
+    if process:
+        return process
+    try:
+        os.setgroups([])
+        os.setgid(65534)
+        os.setuid(65534)
+        os._exit(task(*arguments))
+    finally:
+        os._exit(2)
 
 
 class Export(ToolTest):
@@ -43,6 +76,20 @@ class Export(ToolTest):
         (self.saved / "cert1.crt").symlink_to(elsewhere)
         self.assertEqual(self.pc.run().status, 0)
         self.assertEqual(elsewhere.read_text(), "")
+
+    @unittest.skipIf(os.geteuid(), "only root can start another user's process")
+    def test_another_user_of_the_folder_gets_no_key(self):
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        folder.chmod(0o777)
+        self.pc.environment["CVT_CERT_EXPORT_DIR"] = str(folder)
+        others = [start_as_nobody(slip_files_in, folder) for _ in range(2)]
+        try:
+            for _ in range(5):
+                self.assertEqual(self.pc.run().status, 0)
+        finally:
+            (folder / "enough").touch()
+            results = [os.waitstatus_to_exitcode(os.waitpid(other, 0)[1]) for other in others]
+        self.assertEqual(results, [0, 0])
 
     def test_a_failure_is_said_and_the_run_goes_on(self):
         outcome = self.pc.run()

@@ -293,6 +293,8 @@ class Login(Table, ToolTest):
         Run("the default host does not resolve here", "-u=alice", 4,
             [framed("Can't resolve host cloud.tarvion.example. Please check DNS settings")],
             login=NOBODY, own_network=True),
+        Run("an empty host is the usual one", "-h=", 4, own_network=True,
+            says=[framed("Can't resolve host cloud.tarvion.example. Please check DNS settings")]),
         Run("a host where nobody listens", "-h=127.0.0.1", 4,
             [framed("Can't connect to 127.0.0.1:443. Please unblock 127.0.0.1:443 in firewall")],
             never=["…proxy's user…", CHECK_THE_CLOCK]),

@@ -78,6 +78,12 @@ void ReadProxyServer(std::string_view server, Network::HttpProxySettings& settin
   settings.Port = static_cast<uint16_t>(std::strtol(digits.c_str(), nullptr, 10));
 }
 
+// An empty one, as a script with an unset variable gives it, counts as none.
+Common::String HostOrDefault(const Common::CommandLine& line) {
+  const Common::String host = line.GetNamedArgValue(kHost, {});
+  return host.empty() ? Common::Widen(Sorn::kDefaultHost) : host;
+}
+
 // "https://host" for "https://user:password@host". The login is -u alone, and a password in the
 // address would be shown with it.
 std::string WithoutUser(const std::string& url) {
@@ -100,8 +106,7 @@ Options ParseOptions(int argc, const char* const* argv) {
   Options options{
       .User = line.GetNamedArgValue(kUser, {}),
       .Token = line.GetNamedArgValue(kToken, {}),
-      .Host = WithoutUser(
-          Common::ConvertToUtf8(line.GetNamedArgValue(kHost, Common::Widen(Sorn::kDefaultHost)))),
+      .Host = WithoutUser(Common::ConvertToUtf8(HostOrDefault(line))),
       .CertificateMode = line.GetNamedArgValue(kCertificate, {}),
       .PasswordGiven = !line.GetNamedArgValue(kPassword).empty(),
       .Verbose = line.IsOptionSpecified(kVerbose),
