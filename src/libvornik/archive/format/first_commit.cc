@@ -10,6 +10,8 @@ using bytes = std::span<const uint8_t>;
 
 // What a disk writes whole or not at all.
 constexpr std::size_t kSectorSize = 512;
+// In the header's fixed part. Zeros fill it up.
+constexpr std::size_t kEndOfFields = 583;
 
 bytes part_of(bytes file, std::size_t start, std::size_t length) {
   start = std::min(start, file.size());
@@ -35,6 +37,11 @@ bool is_page_of(ar_page_type type, bytes page) {
 
 bool ar_is_cut_short_first_commit(bytes file) {
   if (file.size() > AR_FIRST_COMMIT_MAX_SIZE) return false;
+  // Somebody's file may begin with a sector of zeros, too.
+  if (!is_zero(
+          part_of(file, AR_PAGE_HEADER_SIZE + kEndOfFields, AR_HDR_FIXED_SIZE - kEndOfFields))) {
+    return false;
+  }
   // The header's first sector tells where its commit pages are. They are written only when it is
   // whole.
   uint64_t commit_offs = AR_NO_OFFSET;

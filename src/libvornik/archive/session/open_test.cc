@@ -83,10 +83,11 @@ CO_TEST(ArchiveOpen, OnlyAMissingOrEmptyFileBecomesAnArchive) {
   ar.Abandon();
   EXPECT_TRUE(storage.Files().empty());
 
-  for (const size_t size : {1, 4096, 3'000'000}) {
-    WriteFile(path, Noise(size, 1));
+  for (const std::string& strange :
+       {Noise(1), Noise(4096), Noise(3'000'000), std::string(512, '\0') + Noise(1000)}) {
+    WriteFile(path, strange);
     EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
-    EXPECT_TRUE(TestSupport::ReadFile(path) == Noise(size, 1));
+    EXPECT_TRUE(TestSupport::ReadFile(path) == strange);
   }
   WriteFile(path, "");
   for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
