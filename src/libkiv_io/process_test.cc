@@ -245,6 +245,42 @@ std::ptrdiff_t thread_count() {
   return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 }
 
+TEST(Process, AChildOfForkNeverGoesOnWithItsParentsCoroutines) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer allows such a child no threads";
+#endif
+  RunningProcess process;
+  kiv_co_event shared;
+  std::atomic<int> returns = 0;
+  const auto use_event = [&] {
+    const kiv_co_ref own = spawn([&] {
+      kiv_co_event_wait(shared);
+      ++returns;
+    });
+    settle();
+    kiv_co_event_signal(shared);
+    kiv_co_join(own);
+    settle();
+  };
+  const kiv_co_ref parents = run_in(process, [&] {
+    const kiv_co_ref waiting = spawn([&] {
+      kiv_co_event_wait(shared);
+      ++returns;
+    });
+    settle();
+    return waiting;
+  });
+  const Child child([&] {
+    kiv_process anew;
+    ASSERT_EQ(kiv_process_start(anew, "anew"), 0);
+    run_in(anew, use_event);
+    EXPECT_EQ(returns, 1);
+  });
+  EXPECT_EQ(child.status(), 0);
+  run_in(process, use_event);
+  EXPECT_EQ(returns, 2);
+}
+
 TEST(Process, StartsAndEndsInAnyCarefulOrderAndLeavesNoThread) {
   std::jthread([] {}).join();  // The thread sanitizer starts a thread of its own with the first.
   const std::ptrdiff_t threads_before = thread_count();

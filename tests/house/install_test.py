@@ -45,6 +45,11 @@ class Installed(unittest.TestCase):
         if not SANITIZE:
             self.assertRegex(run("nm", "--dynamic", program), r"printf_chk@")
 
+    @unittest.skipIf(SANITIZE, "the sanitizers add destructors of their own")
+    def test_no_library_destroys_anything_while_the_event_loop_goes_on_at_exit(self):
+        for file in self.prefix.glob("lib*/**/lib*.so.1"):
+            self.assertNotIn(" __cxa_atexit", run("nm", "--dynamic", file), file)
+
     def test_each_header_compiles_alone(self):
         include = self.prefix / "include/trelvik"
         check = [COMPILER, "-std=c++20", "-fsyntax-only", "-xc++", f"-I{include}"]

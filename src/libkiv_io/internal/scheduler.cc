@@ -49,6 +49,8 @@ void Scheduler::run_ready() {
 }
 
 void Scheduler::run(kiv_coroutine& coroutine) {
+  // After `fork`: it goes on in the parent. Here it would do the same work on the same files again.
+  if (coroutine.generation != forks) return;
   if (!coroutine.fiber) coroutine.fiber = take_fiber();
   this_thread.process = coroutine.process;
   this_thread.coroutine = &coroutine;

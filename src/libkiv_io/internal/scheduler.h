@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "libkiv_io/coroutine.h"
+#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/list.h"
 
 struct kiv_process;
@@ -28,6 +29,7 @@ struct Wait {
 
 struct kiv_coroutine {
   std::atomic<std::uint32_t> references{1};
+  const unsigned generation = kiv::forks;
   kiv_process* process = nullptr;
   kiv_context_ref context;
   std::function<int()> body;

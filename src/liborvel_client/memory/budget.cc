@@ -41,8 +41,8 @@ void orvel_mem_set_limit(uint64_t bytes) {
 }
 
 kiv_rlimit_group& orvel_get_global_memory_limiter() {
-  static kiv_rlimit_group group(limit);
-  return group;
+  static auto* const group = new kiv_rlimit_group(limit);  // The loop uses it until the very end.
+  return *group;
 }
 
 bool orvel_mem_is_low() { return free_bytes() <= limit / 16; }

@@ -19,9 +19,10 @@ constexpr uint64_t kNoLimit = UINT64_MAX;
 constexpr uint32_t kIdleFlushPauseMs = 5;
 
 uint64_t memory_limit = kNoLimit;
-std::list<ar_throttle*> writable_archives;  // The next to be flushed comes first.
+// Never destroyed, because the loop goes on while the program exits.
+auto& writable_archives = *new std::list<ar_throttle*>;  // The next to be flushed comes first.
 uint32_t memory_waiter_count = 0;
-kiv_co_ref flusher;
+auto& flusher = *new kiv_co_ref;
 
 uint64_t item_bytes() { return ar_global_stats.item_bytes + ar_global_stats.delayed_bytes; }
 bool item_limit_hit() { return item_bytes() >= memory_limit / 2; }
