@@ -40,6 +40,7 @@ UniqueFd FollowLink(int folder, const std::string& name, std::string& target) {
   if (!link || fstat(link.Get(), &status) != 0) return {};
   if (!S_ISLNK(status.st_mode)) return Refuse(ENOTDIR);
   if (geteuid() == 0 && status.st_uid != 0) return Refuse(EACCES);
+  if (MayBeTrap(folder, status)) return Refuse(EACCES);
   if (UniqueFd behind = Platform::HoldFolderOfHostLink(folder, name)) return behind;
   Platform::ReadLink(link.Get(), "", target);
   return {};
@@ -112,6 +113,14 @@ int OpenFolder::Remove(const std::string& name) const {
 
 int OpenFolder::RemoveFolder(const std::string& name) const {
   return unlinkat(Descriptor(), name.c_str(), AT_REMOVEDIR);
+}
+
+bool MayBeTrap(int folder, const struct stat& entry) {
+  constexpr mode_t kSharedByAll = S_ISVTX | S_IWOTH;
+  struct stat holder;
+  if (fstat(folder, &holder) != 0) return true;
+  return (holder.st_mode & kSharedByAll) == kSharedByAll && entry.st_uid != holder.st_uid &&
+         entry.st_uid != geteuid();
 }
 
 bool IsSameEntry(const struct stat& first, const struct stat& second) {

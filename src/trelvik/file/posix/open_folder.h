@@ -18,7 +18,8 @@ class OpenFolder {
   OpenFolder() = default;
 
   // Opens an absolute path one folder after the other. Links are followed, but for root only those
-  // of its own: another user could have it work anywhere. His are the error EACCES.
+  // of its own: another user could have it work anywhere. So he could have anybody who follows his
+  // link in a folder that all may write to, such as /tmp. These are the error EACCES.
   static OpenFolder Open(const std::string& path);
 
   // Opens the folder that holds the entry `path`, which is in normal form, and gives the entry's
@@ -49,6 +50,11 @@ class OpenFolder {
 
   Platform::UniqueFd fd_;
 };
+
+// Whether another user may have put the entry into a folder that all may write to, such as /tmp, to
+// catch whoever follows or overwrites it. The host itself refuses both there, but it only sees
+// paths that are followed by itself, and files that are opened to be created.
+bool MayBeTrap(int folder, const struct stat& entry);
 
 // Whether both records are of the same entry. That is certain while one of them is held.
 bool IsSameEntry(const struct stat& first, const struct stat& second);

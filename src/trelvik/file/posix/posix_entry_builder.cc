@@ -150,6 +150,10 @@ void PosixEntryBuilder::TakeAttributesOfOld() {
 
 Common::Error PosixEntryBuilder::OverwriteOld() {
   if (unwritable_) return AsCreateError(unwritable_);
+  if (MayBeTrap(folder_.Descriptor(), *old_status_)) {
+    errno = EACCES;
+    return ErrorOf(LINE_TAG, kFileCreateError);
+  }
   target_ = old_.get();
   target_->Truncate(0);
   if (target_->HasError()) return AsCreateError(target_->TakeError());

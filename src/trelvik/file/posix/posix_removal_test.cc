@@ -36,6 +36,21 @@ TEST_F(PosixRemoval, UnlinksALinkAtTheTopAndFollowsItOnlyToKeepIt) {
   EXPECT_EQ(Tree(), "link target ");
 }
 
+TEST_F(PosixRemoval, NoLinkOfAStrangerInASharedFolderIsFollowed) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
+  Shell("chmod 755 . && mkdir own && touch own/file && chown -R 65534 own && mkdir -m 1777 shared");
+  Shell("ln -s ../own shared/trap && chown -h 123 shared/trap && ln -s ../own shared/roots");
+  ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
+  const uint32_t through_trap = Remove(u"shared/trap", /*keep_top=*/true);
+  const bool is_there = access((temp_ / "own/file").c_str(), F_OK) == 0;
+  const uint32_t through_roots = Remove(u"shared/roots", /*keep_top=*/true);
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(through_trap, 0x40014u);
+  EXPECT_TRUE(is_there);
+  EXPECT_EQ(through_roots, 0u);
+}
+
 TEST_F(PosixRemoval, LeavesAMountOfTheSameFileSystemAlone) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0) {
     GTEST_SKIP() << "needs the right to mount";

@@ -448,6 +448,18 @@ class PosixRestoreBesideAnotherUser : public PosixRestore {
   }
 };
 
+TEST_F(PosixRestoreBesideAnotherUser, HisFileInASharedFolderCatchesNothing) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
+  Shell("mkdir -m 1777 shared && touch shared/entry && chmod 666 shared/entry");
+  Shell("chown 123 shared/entry");
+  ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
+  const Common::Error error = Restore(*dir_, u"shared/entry", {kData});
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(CodeOf(error.Cause()), 0x40014u);
+  EXPECT_EQ(Shell("cat shared/entry"), "");
+}
+
 TEST_F(PosixRestoreBesideAnotherUser, NoFolderThatHeSwapsLeadsToAnother) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   const std::string folder = temp_ / "his/folder", link = temp_ / "his/link";
