@@ -1,7 +1,5 @@
 #include "trelvik/logging/backends/file_folder_backend.h"
 
-#include <sys/stat.h>
-
 #include "trelvik/core/text/string.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
@@ -13,11 +11,6 @@ namespace {
 
 constexpr char kCtimeFormat[] = "%a %b %e %H:%M:%S %Y";
 constexpr uint32_t kHoursPerWeek = 7 * 24;
-
-bool IsFull(const std::string& path, uint32_t max_size) {
-  struct stat status {};
-  return max_size != kNoLimit && stat(path.c_str(), &status) == 0 && status.st_size >= max_size;
-}
 
 }  // namespace
 
@@ -67,7 +60,13 @@ bool FileFolderBackend::OpenHiveFile(std::string_view hive) {
   }
   std::string path = GetFolder() + Config.Prefix + std::string(hive);
   if (!Config.Extension.empty()) path += '.' + Config.Extension;
-  return file_.Open(path, /*append=*/!IsFull(path, Config.MaxSize));
+  // Other processes may be writing the hive too. A line needs no lock, but emptying the file does.
+  if (!file_.OpenUnlocked(path)) return false;
+  const auto is_full = [this] {
+    return Config.MaxSize != kNoLimit && file_.GetSize() >= Config.MaxSize;
+  };
+  if (is_full() && file_.TryLock() && is_full()) file_.Empty();
+  return true;
 }
 
 std::string FileFolderBackend::GetFolder() const {

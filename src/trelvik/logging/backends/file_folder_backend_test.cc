@@ -1,5 +1,8 @@
 #include "trelvik/logging/backends/file_folder_backend.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include "trelvik/logging/testing/log_files.h"
 
 namespace Logging::Testing {
@@ -50,6 +53,19 @@ TEST_F(FileFolderTest, AFullFileStartsAfresh) {
   Say("log#nearly", "x");
   EXPECT_EQ(Read("p_full.log"), "x\n");
   EXPECT_EQ(Read("p_nearly.log"), "123x\n");
+}
+
+TEST_F(FileFolderTest, ALockedHiveFileLosesNoLineAndIsNotEmptied) {
+  Put("p_hive.log", "1234");
+  config_.MaxSize = 4;
+  Tune(config_);
+  const Platform::UniqueFd other(open((folder_ / "p_hive.log").c_str(), O_RDONLY));
+  ASSERT_EQ(flock(other.Get(), LOCK_EX), 0);
+  Say("log#hive", "5");
+  EXPECT_EQ(Read("p_hive.log"), "12345\n");
+  ASSERT_EQ(flock(other.Get(), LOCK_UN), 0);
+  Say("log#hive", "6");
+  EXPECT_EQ(Read("p_hive.log"), "6\n");
 }
 
 TEST_F(FileFolderTest, OneFileTakesEverythingAndOnlyTheFirstOpeningEmptiesIt) {

@@ -115,6 +115,11 @@ bool FileIo::OpenUnlocked(const std::string& path) {
 
 bool FileIo::TryLock() { return flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace(); }
 
+void FileIo::Empty() {
+  if (MakeEmpty(file_.Get())) return;
+  PanicMessage("FileIo(%s): truncate failed: %i", path_.c_str(), errno);
+}
+
 FileIo::Attempt FileIo::TryOpen(bool append) {
   UniqueFd file = OpenFile(path_, kLogFlags);
   if (!file) return Attempt::kOpenFailed;

@@ -1,5 +1,6 @@
 #include "trelvik/logging/host/private_fd.h"
 
+#include <fcntl.h>
 #include <pthread.h>
 
 #include <array>
@@ -17,7 +18,9 @@ constinit std::atomic<int> marks_end = 0;
 [[gnu::constructor]] void CloseInForkedChildren() {
   pthread_atfork(nullptr, nullptr, [] {
     for (int fd = 0; fd < marks_end; ++fd) {
-      if (marks[fd].exchange(false)) close(fd);
+      // The descriptors were copied before the memory, so another thread may have opened this one
+      // in between; and closing one that is not there ends the process.
+      if (marks[fd].exchange(false) && fcntl(fd, F_GETFD) >= 0) close(fd);
     }
   });
 }
