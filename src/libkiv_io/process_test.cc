@@ -245,6 +245,25 @@ std::ptrdiff_t thread_count() {
   return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 }
 
+TEST(Process, AChildOfForkCanStartWhatAnotherThreadWasJustStartingOrEnding) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the sanitizer allows such a child no threads";
+#endif
+  kiv_process process;
+  const std::jthread other([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      kiv_process_start(process, "parent");
+      kiv_process_terminate(process);
+      kiv_process_wait(process);
+    }
+  });
+  int status = 0;
+  for (int round = 0; round < 20 && status == 0; ++round) {
+    status = Child([&] { EXPECT_EQ(kiv_process_start(process, "child"), 0); }).status();
+  }
+  EXPECT_EQ(status, 0);
+}
+
 TEST(Process, AChildOfForkNeverGoesOnWithItsParentsCoroutines) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "the sanitizer allows such a child no threads";

@@ -34,7 +34,6 @@ int ProcessState::start(std::string name) {
     return -kiv_errno_to_err(error.code().value());
   }
   name_ = std::move(name);
-  generation_ = forks;
   phase_ = Phase::running;
   kiv_log(KIV_LOG_DETAIL, "process '%s' started", name_.c_str());
   return 0;

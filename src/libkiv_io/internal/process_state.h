@@ -27,8 +27,9 @@ class ProcessState {
   void wait();
   void add_termination_job(std::function<void()> job);
 
-  // Whether it was started in a process of the host from which this one was forked.
-  bool is_inherited() const { return phase_ != Phase::idle && generation_ != forks; }
+  // Whether it was made in a process of the host from which this one was forked. Another thread may
+  // have been starting or ending it then, so not even its mutex can be used.
+  bool is_inherited() const { return generation_ != forks; }
   // Fatal unless the process is running.
   void require_running() const;
   WorkerPool& pool(kiv_pool which) { return which == kiv_pool::io ? io_pool_ : cpu_pool_; }
@@ -47,13 +48,13 @@ class ProcessState {
   void end();
 
   kiv_process& process_;
+  const unsigned generation_ = forks;
   WorkerPool io_pool_;
   WorkerPool cpu_pool_;
 
   std::mutex mutex_;
   std::condition_variable ended_;
   std::atomic<Phase> phase_ = Phase::idle;  // Changes under the mutex.
-  unsigned generation_ = 0;                 // The value of `forks` when it was started.
   std::optional<LoopUse> loop_use_;
   std::string name_;
 
