@@ -81,6 +81,8 @@ int SetMode(int entry, mode_t mode) {
 
 std::string PathOfHeld(int entry) { return "/proc/self/fd/" + std::to_string(entry); }
 
+bool HasPathsOfHeld() { return access("/proc/self/fd", F_OK) == 0; }
+
 int LinkNameless(int file, int folder, const std::string& name) {
   return linkat(AT_FDCWD, PathOfHeld(file).c_str(), folder, name.c_str(), AT_SYMLINK_FOLLOW);
 }

@@ -48,6 +48,8 @@ int SetMode(int entry, mode_t mode);
 // The path that leads to what a descriptor holds, for calls that take nothing but paths. It is a
 // link that has to be followed.
 std::string PathOfHeld(int entry);
+// Whether there are such paths: not without /proc, which a rescue system may lack.
+bool HasPathsOfHeld();
 
 // Gives an open file that has no name yet, one of O_TMPFILE, a name in a folder. Nothing is
 // replaced: EEXIST.

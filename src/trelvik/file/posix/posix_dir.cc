@@ -10,6 +10,7 @@
 
 #include "libplinth/file_lock.h"
 #include "platform/file_control.h"
+#include "platform/held_entry.h"
 #include "platform/volume.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/posix/posix_file.h"
@@ -90,7 +91,7 @@ bool posix_dir::Check(const Common::LineTag& tag, int result, Common::ErrorCode 
 std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lock_mode locks,
                                           uint32_t mode, bool no_cache,
                                           const std::string& known_as) {
-  const char* const name = known_as.empty() ? path.c_str() : known_as.c_str();
+  const char* name = known_as.empty() ? path.c_str() : known_as.c_str();
   const bool writes = (flags & O_ACCMODE) != O_RDONLY;
   const bool whole_file = locks == lock_mode::whole_file;
   const bool truncate_later = whole_file && (flags & O_TRUNC) != 0;
@@ -103,6 +104,8 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
   const int fd = LinuxExOpen(path.c_str(), flags | O_CLOEXEC, static_cast<int>(mode));
   if (fd < 0) {
     const int number = errno;
+    if (number == ENOENT && !Platform::HasPathsOfHeld()) name = path.c_str();  // that is missing
+    errno = number;
     last_error = whole_file && (number == EAGAIN || number == EBUSY)
                      ? FileError(LINE_TAG, kFileLockError).AddPosixError(LINE_TAG, number)
                      : posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, name);

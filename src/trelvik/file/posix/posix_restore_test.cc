@@ -1,7 +1,9 @@
 #include <fcntl.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
+#include <sched.h>
 #include <spawn.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -370,6 +372,17 @@ TEST_F(PosixRestore, ErrorsNameTheEntryAndNotWhatItIsCalledMeanwhile) {
   ScriptedCallback callback;
   Restore(*dir_, u"file", {kData, {7, Attribute("no.such.space", "x")}}, &callback);
   EXPECT_EQ(callback.Question.Find(kFileUnsupported).Head()->GetAString("path1"), temp_ / "file");
+}
+
+TEST_F(PosixRestore, WithoutProcTheErrorNamesWhatIsMissing) {
+  FileError(LINE_TAG, kFileEof);  // loads the texts, which are found through /proc
+  if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+      mount("none", "/proc", "tmpfs", 0, "") != 0) {
+    GTEST_SKIP() << "needs the right to mount";
+  }
+  const Common::Error missing = Restore(*dir_, u"entry", {kData}).Find(kFileNotFound);
+  EXPECT_EQ(umount("/proc"), 0);
+  EXPECT_THAT(std::string(*missing.Head()->GetAString("path")), testing::StartsWith("/proc/"));
 }
 
 TEST_F(PosixRestore, OnesOwnReadOnlyFileIsReplaced) {
