@@ -129,7 +129,8 @@ int show_newest(lsm_dmap_iter& view) {
       end = other->ext.end();
     }
   }
-  newest->shown = true;
+  // Beyond the limit nobody looks.
+  newest->shown |= view.position < view.end_limit;
   return yield_piece(view, end, newest->ext, newest->info);
 }
 

@@ -79,9 +79,11 @@ struct TRELVIK_EXPORT lsm_dmap_iter {
   // The caller may set these before it positions the view, and raise `range_end` between calls.
   uint64_t range_end = DMAP_NO_END;  // No hole and no new run of extents starts from here on.
   bool emulate_holes = false;        // Gaps are pieces too, each at most one longest extent.
-  uint64_t end_limit = DMAP_NO_END;  // Extents that start from here on are hidden; needs the next.
+  // Where the stream ends: what could be seen only from here on is hidden. Needs the next.
+  uint64_t end_limit = DMAP_NO_END;
   // Told, in batches and at the latest when the view gives 0, of each extent that it has passed
-  // without showing a byte of it. It may change the map. Its failure is that of the look-up.
+  // without showing a byte of it, from where the walk began to the limit. It may change the map.
+  // Its failure is that of the look-up.
   std::function<int(const dmap_ext&, const dmap_ext_info&)> on_hidden;
 
   // The rest is the view's own.

@@ -98,7 +98,7 @@ class Viewer {
     }
     ASSERT_EQ(view_.ext, existing_.at(writer));
     ASSERT_NE(Writer(position_), writer) << "the piece stops short at " << position_;
-    shown_.insert(writer);
+    if (view_.offset < view_.end_limit) shown_.insert(writer);
   }
 
   bool Unshown(const dmap_ext& ext) const { return ext.end() > from_ && !shown_.contains(ext.seq); }

@@ -87,6 +87,9 @@ CO_TEST(DataView, ShowsTheNewestExtentAtEachByte) {
        false,
        DMAP_NO_END,
        50},
+      // The first begins below the limit, but a newer one covers it up to there.
+      {{{20, 80, 1}, {0, 50, 2}}, "0-50:2 50-80:1 (1) ", 0, 7, 0, false, DMAP_NO_END, 50},
+      {{{20, 80, 1}, {0, 50, 2}}, "0-50:2 50-80:1 ", 0, 7, 0, false, DMAP_NO_END, 51},
       // What lies between the range's end and the limit is not hidden.
       {{{0, 10, 1}, {30, 40, 1}, {60, 70, 1}}, "0-10:1 (3) ", 0, 7, 0, false, 20, 50},
   };

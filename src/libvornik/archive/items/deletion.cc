@@ -22,18 +22,12 @@ namespace {
 
 constexpr uint32_t CHILDREN_PER_BATCH = 1000;
 
-// Removes the extents of these streams of an item that no finished slice has a name for. Those of a
-// copy bear the ids of older slices.
 int remove_unfinished_data(archive* ar, uint64_t main_data_id, const ar_streams_info& streams) {
-  uint32_t kept = 0;
-  int result = ar_item_lookup_slice_id(ar, main_data_id, ar_current_slice_id(ar) - 1, &kept);
-  if (result < 0) return result;
-  ar_size_totals totals;
   for (const auto& [id, stream] : streams) {
-    result = archive_item_rm_data(ar, stream.data_id, 0, kept + 1, AR_LATEST_SLICE, &totals);
+    const int result = ar_rm_unfinished_extents(ar, main_data_id, stream.data_id, 0);
     if (result < 0) return result;
   }
-  return ar_slice_update_stats(ar, &ar->slices->current(), totals);
+  return 0;
 }
 
 // What follows the end of an item's last name in the current slice.

@@ -65,6 +65,21 @@ int remove_extent(archive* ar, const dmap_ext& extent, dmap_ext_info place,
   return 0;
 }
 
+int remove_hidden(archive* ar, uint64_t data_id, uint64_t from, uint64_t size, uint32_t lowest,
+                  uint32_t highest, ar_size_totals* totals) {
+  ar_item_log(KIV_LOG_TRACE, ar, "rm invisible exts for item=%" PRIu64, data_id);
+  const ar_lock lock(ar->locks->data, data_id);
+  lsm_dmap_iter view(ar->maps->data, data_id, lowest, highest);
+  view.end_limit = size;
+  view.on_hidden = [=](const dmap_ext& extent, const dmap_ext_info& place) {
+    // An earlier one may show where the view has not been.
+    return extent.offset >= from ? remove_extent(ar, extent, place, totals) : 0;
+  };
+  int found = lsm_dmap_lookup(&view, from);
+  while (found > 0) found = lsm_dmap_lookup_next(&view);
+  return found;
+}
+
 }  // namespace
 
 uint32_t ar_data_piece::offset_in_segment() const {
@@ -124,6 +139,16 @@ int ar_copy_extents(archive* ar, const ar_stream_info& stream, uint32_t slice_id
   return found < 0 ? found : ar_reference_segments(ar, new_data_id);
 }
 
+int ar_rm_unfinished_extents(archive* ar, uint64_t main_data_id, uint64_t data_id,
+                             uint64_t offset) {
+  uint32_t kept = 0;
+  int result = ar_item_lookup_slice_id(ar, main_data_id, ar_current_slice_id(ar) - 1, &kept);
+  if (result < 0) return result;
+  ar_size_totals totals;
+  result = archive_item_rm_data(ar, data_id, offset, kept + 1, AR_LATEST_SLICE, &totals);
+  return result < 0 ? result : ar_slice_update_stats(ar, &ar->slices->current(), totals);
+}
+
 int archive_item_rm_data(archive* ar, uint64_t data_id, uint64_t offset, uint32_t lowest,
                          uint32_t highest, ar_size_totals* totals) {
   KIV_ASSERT(ar_in_transaction(ar));
@@ -142,14 +167,11 @@ int archive_item_rm_data(archive* ar, uint64_t data_id, uint64_t offset, uint32_
 
 int archive_item_rm_invisible_extents(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
                                       uint32_t highest, ar_size_totals* totals) {
-  ar_item_log(KIV_LOG_TRACE, ar, "rm invisible exts for item=%" PRIu64, data_id);
-  const ar_lock lock(ar->locks->data, data_id);
-  lsm_dmap_iter view(ar->maps->data, data_id, lowest, highest);
-  view.end_limit = size;
-  view.on_hidden = [ar, totals](const dmap_ext& extent, const dmap_ext_info& place) {
-    return remove_extent(ar, extent, place, totals);
-  };
-  int found = lsm_dmap_lookup(&view, 0);
-  while (found > 0) found = lsm_dmap_lookup_next(&view);
-  return found;
+  return remove_hidden(ar, data_id, 0, size, lowest, highest, totals);
+}
+
+int archive_item_rm_extents_beyond(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
+                                   uint32_t highest, ar_size_totals* totals) {
+  const uint64_t longest = ar->maps->data->format.max_ext_len;
+  return remove_hidden(ar, data_id, size - std::min(size, longest), size, lowest, highest, totals);
 }

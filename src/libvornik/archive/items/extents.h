@@ -47,7 +47,11 @@ int ar_has_extents_after(archive* ar, uint64_t data_id, uint32_t slice_id);
 int ar_copy_extents(archive* ar, const ar_stream_info& stream, uint32_t slice_id,
                     uint64_t new_data_id);
 
-// These two add what they remove to `totals`, as negative numbers. A record that is open for the
+// Removes the extents of an item's stream that start at or after `offset` and that no finished
+// slice shows, and lowers the sizes. Those of a copy bear the ids of older slices.
+int ar_rm_unfinished_extents(archive* ar, uint64_t main_data_id, uint64_t data_id, uint64_t offset);
+
+// These add what they remove to `totals`, as negative numbers. A record that is open for the
 // data id has handed its segments on.
 
 // Removes the extents of the slices [lowest, highest] that start at or after `offset`.
@@ -56,3 +60,6 @@ int archive_item_rm_data(archive* ar, uint64_t data_id, uint64_t offset, uint32_
 // Removes the extents of these slices that others of them hide, or that start at or after `size`.
 int archive_item_rm_invisible_extents(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
                                       uint32_t highest, ar_size_totals* totals);
+// The same for those that reach beyond `size`, without a look at all that lie before it.
+int archive_item_rm_extents_beyond(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
+                                   uint32_t highest, ar_size_totals* totals);

@@ -117,16 +117,12 @@ int append(ar_item& item, std::span<const uint8_t> bytes,
 }
 
 int shrink(ar_item& item, uint64_t size) {
-  archive* ar = item.ar;
   item.set_size(size);
   if (item.queue_end() > size) {
     if (const int result = ar_item_flush_queue(&item, true); result < 0) return result;
   }
   ar_item_flush_seg_queue(&item);
-  ar_size_totals totals;
-  const uint32_t slice_id = item.info.slice_id;
-  const int result = archive_item_rm_data(ar, item.info.data_id, size, slice_id, slice_id, &totals);
-  return result < 0 ? result : ar_slice_update_stats(ar, &ar->slices->current(), totals);
+  return ar_rm_unfinished_extents(item.ar, item.main().info.data_id, item.info.data_id, size);
 }
 
 }  // namespace

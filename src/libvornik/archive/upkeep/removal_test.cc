@@ -9,6 +9,7 @@
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/notary.h"
 #include "libvornik/testing/content.h"
+#include "libvornik/trees/testing/dice.h"
 
 namespace {
 
@@ -64,6 +65,48 @@ CO_TEST(SliceRemoval, InAnyOrderTheOthersShowTheSameAndNothingIsLeft) {
     }
     const ar_space_usage usage = ar.Usage();
     EXPECT_THAT((std::array{usage.data, usage.user, usage.compressed}), ElementsAre(0, 0, 0));
+  }
+}
+
+// Writes files anew in each of a few slices, and gives what each slice shows.
+std::map<uint32_t, Contents> WriteAnew(archive* ar, Dice& dice) {
+  constexpr std::size_t kSizes[] = {0, 10, 70'000, 300'000, 1'200'000};
+  std::map<uint32_t, Contents> shown;
+  Contents files;
+  const uint32_t count = 2 + dice.Below(6);
+  for (uint32_t id = 1; id <= count; ++id) {
+    if (id > 1) NextSlice(ar, dice.OneIn(4) ? AR_SLICE_DIFFERENTIAL : AR_SLICE_INCREMENTAL);
+    files = Shown(ar);
+    for (const char* name : {"a", "b"}) {
+      if (id > 1 && dice.OneIn(4)) continue;
+      const std::size_t old_size = files[name].size();
+      const std::size_t size = old_size > 8 && dice.OneIn(3) ? old_size - 8 : *dice.AnyOf(kSizes);
+      files[name] = Noise(size, id);
+      EXPECT_EQ(Put(ar, name, files[name]), 0);
+    }
+    shown[id] = files;
+  }
+  EXPECT_EQ(archive_slice_finish(ar), 0);
+  return shown;
+}
+
+CO_TEST(SliceRemoval, TheLastSliceIsLeftWithTheSizeOfItsFiles) {
+  Dice dice;
+  for (int history = 0; history < 60; ++history) {
+    SCOPED_TRACE(history);
+    ArchiveWithSlice ar;
+    std::map<uint32_t, Contents> shown = WriteAnew(ar, dice);
+    std::string order;
+    while (shown.size() > 1) {
+      const auto removed = dice.AnyOf(shown);
+      order += std::to_string(removed->first);
+      ASSERT_EQ(archive_slice_rm(ar, removed->first, nullptr), 0);
+      shown.erase(removed);
+    }
+    const auto& [kept, files] = *shown.begin();
+    EXPECT_EQ(Lines(Shown(ar, kept)), Lines(files));
+    EXPECT_EQ(ar.Usage().user, files.at("a").size() + files.at("b").size())
+        << "slice " << kept << " after " << order;
   }
 }
 

@@ -33,27 +33,49 @@ int find_versions(archive* ar, uint64_t data_id, std::vector<ar_item_info>* vers
   return 0;
 }
 
+struct stream_version {
+  uint32_t slice_id;
+  uint64_t size;
+};
+
+// The versions that have the stream, the newest first.
+std::vector<stream_version> versions_of(const ar_stream_info& stream,
+                                        std::span<const ar_item_info> versions) {
+  std::vector<stream_version> having;
+  for (const ar_item_info& version : versions) {
+    const auto found = version.streams.find(stream.id);
+    if (found == version.streams.end() || found->second.data_id != stream.data_id) continue;
+    having.push_back({version.slice_id, found->second.size});
+  }
+  return having;
+}
+
 // The slices between two neighbouring versions of a stream are seen together or not at all, so
 // among them only the newest extent of each byte counts. A later version may be longer than the
 // next one, and then reads what lies beyond that one's size.
 int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_id,
-                   std::span<const ar_item_info> versions, ar_size_totals* totals) {
-  uint32_t below = 0;
-  uint32_t above = 0;
+                   std::span<const ar_item_info> all_versions, ar_size_totals* totals) {
+  const std::vector<stream_version> versions = versions_of(lost, all_versions);
+  const auto slice_below = [&](std::size_t i) {
+    return i < versions.size() ? versions[i].slice_id : 0;
+  };
+  std::size_t i = 0;
   uint64_t largest_size = 0;
-  for (const ar_item_info& version : versions) {
-    const auto stream = version.streams.find(lost.id);
-    if (stream == version.streams.end() || stream->second.data_id != lost.data_id) continue;
-    if (version.slice_id < lost_slice_id) {
-      below = version.slice_id;
-      break;
-    }
-    above = version.slice_id;
-    largest_size = std::max(largest_size, stream->second.size);
+  for (; slice_below(i) > lost_slice_id; ++i) {
+    largest_size = std::max(largest_size, versions[i].size);
   }
-  if (above == 0) return archive_item_rm_data(ar, lost.data_id, 0, below + 1, UINT32_MAX, totals);
-  return archive_item_rm_invisible_extents(ar, lost.data_id, largest_size, below + 1, above,
-                                           totals);
+  int result =
+      i == 0 ? archive_item_rm_data(ar, lost.data_id, 0, slice_below(0) + 1, UINT32_MAX, totals)
+             : archive_item_rm_invisible_extents(ar, lost.data_id, largest_size, slice_below(i) + 1,
+                                                 versions[i - 1].slice_id, totals);
+  // If the lost version was the longest, it alone has read the ends of those beneath it.
+  for (; result == 0 && i < versions.size(); ++i) {
+    largest_size = std::max(largest_size, versions[i].size);
+    if (largest_size >= lost.size) break;
+    result = archive_item_rm_extents_beyond(ar, lost.data_id, largest_size, slice_below(i + 1) + 1,
+                                            versions[i].slice_id, totals);
+  }
+  return result;
 }
 
 int remove_entry(archive* ar, const ar_item_info& entry, ar_size_totals* totals) {

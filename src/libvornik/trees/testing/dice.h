@@ -16,7 +16,9 @@ class Dice {
   uint64_t Below(uint64_t end) { return random_() % end; }
   bool OneIn(uint64_t count) { return Below(count) == 0; }
   // Of a container that is not empty.
-  auto AnyOf(auto& container) { return std::next(container.begin(), Below(container.size())); }
+  auto AnyOf(auto& container) {
+    return std::next(std::begin(container), Below(std::size(container)));
+  }
 
  private:
   std::mt19937_64 random_{Seed()};
