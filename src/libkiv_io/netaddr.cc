@@ -27,6 +27,8 @@ struct Lookup {
 };
 
 kiv_sys_result lookup_failure(int status) {
+  // Without a descriptor to read its settings, the resolver may take the name for unknown.
+  if (errno == EMFILE || errno == ENFILE) return kiv_sys_result::failure(errno);
   switch (status) {
     case EAI_AGAIN:
       return KIV_TRY_AGAIN;
@@ -43,6 +45,7 @@ kiv_sys_result lookup_failure(int status) {
 Lookup look_up(const kiv_host_port& target, int flags) {
   const addrinfo hints{.ai_flags = flags | AI_NUMERICSERV, .ai_socktype = SOCK_STREAM};
   addrinfo* list = nullptr;
+  errno = 0;
   if (const int status = getaddrinfo(target.host.c_str(), target.port.c_str(), &hints, &list);
       status != 0) {
     return {lookup_failure(status)};

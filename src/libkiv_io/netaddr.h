@@ -48,9 +48,9 @@ TRELVIK_EXPORT bool kiv_is_numeric_host(std::string_view host);
 
 // All addresses of a text as `kiv_split_host_port` takes it, each once, in the resolver's order.
 // A name is resolved on another thread while the coroutine waits cancellably; a look-up that was
-// given up holds up nothing. Fails with EINVAL for a
-// malformed text or one left without a port, ENOENT for a name without an address, EAGAIN when the
-// name servers do not answer, or the state of the context.
+// given up holds up nothing. Fails with EINVAL for a malformed text or one left without a port,
+// ENOENT for a name without an address, EAGAIN when the name servers do not answer, EMFILE without
+// a free descriptor, or the state of the context.
 TRELVIK_EXPORT kiv_sys_result kiv_co_parse_netaddr_port_multi(std::string_view text,
                                                               std::string_view default_port,
                                                               std::vector<kiv_netaddr>& addresses);

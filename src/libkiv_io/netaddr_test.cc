@@ -5,6 +5,7 @@
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -102,6 +103,17 @@ CO_TEST(Netaddr, ResolvesNames) {
   std::vector<kiv_netaddr> addresses;
   ASSERT_EQ(kiv_co_parse_netaddr_port_multi("localhost", "7", addresses), KIV_OK);
   EXPECT_THAT(kiv_format_netaddr(addresses.at(0)), testing::AnyOf("127.0.0.1:7", "[::1]:7"));
+}
+
+CO_TEST(Netaddr, ALackOfDescriptorsIsNoMissingName) {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none{.rlim_cur = 0, .rlim_max = limit.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  kiv_netaddr address;
+  const kiv_sys_result result = kiv_co_parse_netaddr("localhost:1", address);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_EQ(result, kiv_sys_result::failure(EMFILE));
 }
 
 TEST(Netaddr, LookUpsThatWereGivenUpHoldUpNothing) {
