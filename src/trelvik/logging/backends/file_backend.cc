@@ -43,10 +43,10 @@ void FileBackend::Rotate() {
     return;
   }
   const std::string path = GetPathName();
+  const std::string next = file_.MakeNext();
   // Still under the lock: a writer who waits for the file must not get the older generation.
-  MoveToOlderGeneration(path, "FileBackend");
-  file_.Close();
-  file_.Open(path, /*append=*/false);
+  if (MoveToOlderGeneration(path, "FileBackend")) std::rename(next.c_str(), path.c_str());
+  file_.OpenNext();
 }
 
 std::vector<Property> FileBackend::BuildPropertyArray() {

@@ -149,6 +149,26 @@ void FileIo::Close() {
   file_.Reset();
 }
 
+std::string FileIo::MakeNext() {
+  const std::string path = path_ + kNextSuffix;
+  UniqueFd file = OpenFile(path, kLogFlags);
+  if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0 || !MakeEmpty(file.Get())) return {};
+  next_ = std::move(file);
+  return path;
+}
+
+bool FileIo::OpenNext() {
+  Close();
+  PrivateFd next = std::move(next_);
+  if (!next) return Open(path_, /*append=*/false);
+  if (!StillNames(path_, next.Get())) {
+    unlink((path_ + kNextSuffix).c_str());
+    return Open(path_, /*append=*/false);
+  }
+  Take(UniqueFd(next.Release()));
+  return true;
+}
+
 void FileIo::CloseIfReplaced() {
   if (IsOpen() && IsReplaced(path_, file_.Get())) Close();
 }

@@ -26,6 +26,9 @@ class FileIo : Common::NonCopyable {
   FileIo() = default;
   ~FileIo() { Close(); }
 
+  // What MakeNext adds to the log's name.
+  static constexpr char kNextSuffix[] = ".next";
+
   // Creates the file if need be and locks it, trying again for `timeout` milliseconds. Without
   // `append` it is then emptied. The file that is locked is the one that the path names by then.
   bool Open(const std::string& path, bool append, uint32_t timeout = 0);
@@ -37,6 +40,14 @@ class FileIo : Common::NonCopyable {
   bool TryLock();
   void Empty();
   void Close();
+
+  // For the rotation of an open log. Makes the file that is to follow it, and answers what that is
+  // called until the caller renames it; empty after a failure. It is locked before it gets the
+  // log's name, so that no writer who waits for the log can have it in between.
+  std::string MakeNext();
+  // Goes over to that file. Where it has not got the name, whatever has it is opened and emptied.
+  bool OpenNext();
+
   // Somebody may have deleted or renamed the log, and another process begun it anew.
   void CloseIfReplaced();
 
@@ -90,6 +101,7 @@ class FileIo : Common::NonCopyable {
   void Take(Platform::UniqueFd file);
 
   PrivateFd file_;
+  PrivateFd next_;
   std::string path_;
   std::set<std::string> own_paths_;
   std::time_t last_write_time_ = 0;

@@ -149,15 +149,30 @@ void GzWriter::Flush() {
   // A member that is left half written would hide all later ones from every reader.
   if (!CompleteChunk()) return ReplaceDamagedChunk();
   if (IsRotationDue()) {
-    const std::lock_guard lock(rotation_lock_);
-    // What has the name now may be another process's live log.
-    if (FileIo::StillNames(GetPathName(0), file_.Get())) RotateLogs();
-    Close();
-    StartIo();
+    Rotate();
   } else if (!BeginChunk()) {
     Close();
     StartIo();
   }
+}
+
+void GzWriter::Rotate() {
+  const std::lock_guard lock(rotation_lock_);
+  const std::string path = GetPathName(0);
+  PrivateFd next;
+  // What has the name now may be another process's live log.
+  if (FileIo::StillNames(path, file_.Get())) {
+    // Locked before it gets the name, which a writer who waits for the log could else have first.
+    const std::string next_path = path + FileIo::kNextSuffix;
+    next = FileIo::OpenFile(next_path, O_RDWR | O_APPEND | O_CREAT | O_TRUNC | O_SYNC);
+    if (next && !Platform::LockOpenFile(next.Get())) next.Reset();
+    RotateLogs(next ? next_path : "");
+  }
+  Close();
+  if (!next || !FileIo::StillNames(path, next.Get())) return StartIo();
+  file_ = std::move(next);
+  last_write_time_ = FileIo::GetLastWriteTime(file_.Get());
+  if (!BeginChunk()) Close();
 }
 
 bool GzWriter::IsRotationDue() const {

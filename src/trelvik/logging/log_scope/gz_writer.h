@@ -32,6 +32,7 @@ class GzWriter final : public LogScopeBackend::LogWriter {
 
  private:
   void StartIo();
+  void Rotate();
   void Close();
   // Tells the self-trace why.
   bool IsRotationDue() const;

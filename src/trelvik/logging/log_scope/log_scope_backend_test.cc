@@ -1,9 +1,14 @@
 #include "trelvik/logging/log_scope/log_scope_backend.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <filesystem>
 #include <future>
 #include <thread>
 
+#include "platform/open_file_lock.h"
+#include "trelvik/logging/backends/file_io.h"
 #include "trelvik/logging/testing/log_files.h"
 
 namespace Logging::Testing {
@@ -105,6 +110,32 @@ TEST_F(LogScopeTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAlone
 TEST_F(LogScopeTest, TheEndOfTheProcessWritesWhatIsQueued) {
   ASSERT_EQ(Shell(R"("$WRITER" exit)"), 0);
   EXPECT_THAT(Gunzip("program.0.log.gz"), EndsWith("I00000000: last words\n"));
+}
+
+TEST_F(LogScopeTest, AWriterWhoWaitsForTheFilesCannotHaveThemInARotation) {
+  constexpr int kLines = 50;
+  for (const auto& [compression, name] :
+       {std::pair{kPlain, "t.0.log"}, std::pair{kGzip, "t.0.log.gz"}}) {
+    Tune(Scope(compression, /*max_size=*/1, /*max_files=*/1000));
+    WriteAndFlush("1");
+    std::atomic<bool> done = false;
+    std::jthread waiter([&, path = folder_ / name] {
+      const auto lock = compression == kPlain
+                            ? [](int fd) { return flock(fd, LOCK_EX | LOCK_NB) == 0; }
+                            : Platform::LockOpenFile;
+      while (!done) {
+        const Platform::UniqueFd file(open(path.c_str(), O_RDWR | O_CREAT, 0666));
+        if (!lock(file.Get())) continue;
+        while (!done && FileIo::StillNames(path, file.Get())) std::this_thread::yield();
+      }
+    });
+    for (int line = 1; line < kLines; ++line) WriteAndFlush("1");
+    done = true;
+    waiter.join();
+    Stop();
+    EXPECT_EQ(Shell("test $(zcat -f t.* | wc -l) = " + std::to_string(kLines)), 0) << name;
+    ASSERT_EQ(Shell("rm *"), 0);
+  }
 }
 
 TEST_F(LogScopeTest, AForkedChildWaitsForNothingOfItsParent) {

@@ -78,9 +78,8 @@ bool TxtWriter::RotateFullLogs(int64_t size, int64_t limit) {
 
 bool TxtWriter::StartNewFile() {
   const std::lock_guard lock(rotation_lock_);
-  RotateLogs();
-  file_.Close();
-  return file_.Open(GetPathName(0), /*append=*/false);
+  RotateLogs(file_.MakeNext());
+  return file_.OpenNext();
 }
 
 void TxtWriter::OnFirstLogRenamed(const std::string& path) {

@@ -63,14 +63,16 @@ uint32_t LogWriter::DarnHoles() {
   return hole;
 }
 
-void LogWriter::RotateLogs() {
+void LogWriter::RotateLogs(const std::string& next) {
   const uint32_t last = std::min(DarnHoles(), max_files_ - 1);
   const std::string oldest = GetPathName(last);
   if (std::remove(oldest.c_str()) != 0 && errno != ENOENT) {
     PanicMessage("LogScopeBackend: unable to remove %s. error %i", oldest.c_str(), errno);
   }
   for (uint32_t number = last; number > 1; --number) RenameLog(number - 1, number);
-  if (last > 0 && RenameLog(0, 1)) OnFirstLogRenamed(GetPathName(1));
+  const bool kept = last > 0 && RenameLog(0, 1);
+  if (kept || last == 0) std::rename(next.c_str(), GetPathName(0).c_str());
+  if (kept) OnFirstLogRenamed(GetPathName(1));
   backend_.ReportEvent(LOG_CHANNEL_EVENT_ROTATED, nullptr, 0);
 }
 

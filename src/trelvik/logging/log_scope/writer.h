@@ -54,8 +54,9 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
   // Closes gaps in the numbers from 1 up, and answers the first number that is free or beyond the
   // limit.
   uint32_t DarnHoles();
-  // Moves every file up by one, at the cost of the oldest when the set is full.
-  void RotateLogs();
+  // Moves every file up by one, at the cost of the oldest when the set is full. The file `next`, if
+  // there is one, becomes file 0.
+  void RotateLogs(const std::string& next);
 
   // Sees file 0 under its new name.
   virtual void OnFirstLogRenamed(const std::string& /*path*/) {}
