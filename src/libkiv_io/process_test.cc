@@ -246,8 +246,8 @@ std::ptrdiff_t thread_count() {
 }
 
 TEST(Process, AChildOfForkCanStartWhatAnotherThreadWasJustStartingOrEnding) {
-#ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "the sanitizer allows such a child no threads";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "the sanitizers allow such a child no threads, or leave its memory locked";
 #endif
   kiv_process process;
   const std::jthread other([&](const std::stop_token& stop) {
@@ -265,8 +265,8 @@ TEST(Process, AChildOfForkCanStartWhatAnotherThreadWasJustStartingOrEnding) {
 }
 
 TEST(Process, AChildOfForkNeverGoesOnWithItsParentsCoroutines) {
-#ifdef __SANITIZE_THREAD__
-  GTEST_SKIP() << "the sanitizer allows such a child no threads";
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "the sanitizers allow such a child no threads, or leave its memory locked";
 #endif
   RunningProcess process;
   kiv_co_event shared;
