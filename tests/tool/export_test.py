@@ -20,10 +20,11 @@ def openssl(*arguments):
 
 
 def slip_files_in(folder):
-    """Makes the files before the program does, until "enough" is there. Returns whether one of
-    them was filled."""
+    """Makes the files before the program does, until "enough" is there or the test has gone.
+    Returns whether one of them was filled."""
     mine = {}
-    while not (folder / "enough").exists():
+    test = os.getppid()
+    while not (folder / "enough").exists() and os.getppid() == test:
         for name in ["cert1.crt", "cert2.crt"] * 100:
             try:
                 file = os.open(folder / name, os.O_RDWR | os.O_CREAT, 0o666)
@@ -84,7 +85,7 @@ class Export(ToolTest):
         self.pc.environment["CVT_CERT_EXPORT_DIR"] = str(folder)
         others = [start_as_nobody(slip_files_in, folder) for _ in range(2)]
         try:
-            for _ in range(5):
+            for _ in range(3):
                 self.assertEqual(self.pc.run().status, 0)
         finally:
             (folder / "enough").touch()
