@@ -1,9 +1,11 @@
 #include "liborvel_client/file.h"
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 
 #include "libkiv_io/bug.h"
+#include "libkiv_io/context.h"
 #include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
 #include "liborvel_client/records/client_record.h"
@@ -26,6 +28,25 @@ class change_scope {
  private:
   orvel_file& file_;
 };
+
+// Runs one step of a close. It may go on for a while when the caller's time is up: a file that was
+// not given back stays locked, and the caller's next attempt would fail for that. A cancellation
+// ends it at once.
+int run_closing_step(const orvel_file& file, const std::function<int()>& step) {
+  const kiv_context_ref own =
+      kiv_context_alloc(file.client.session.ctx.get(), kiv_context_id(kiv_co_ctx()));
+  const kiv_context_ref callers = kiv_context_alloc(kiv_co_ctx());
+  kiv_context_on_cancel(*callers, [own, callers = callers.get(),
+                                   grace_ms = file.client.session.settings.close_grace_ms] {
+    if (kiv_context_state(callers) == KIV_TIMED_OUT) {
+      kiv_context_set_timeout(*own, grace_ms);
+    } else {
+      kiv_context_cancel(own.get());
+    }
+  });
+  const kiv_co_ctx_scope scope(own.get());
+  return step();
+}
 
 }  // namespace
 
@@ -59,13 +80,13 @@ int orvel_file_close(orvel_file* file) {
   if (!file) return 0;
   const std::unique_ptr<orvel_file> owner(file);
   KIV_ASSERT(!file->is_changing && !file->is_closing);
-  const int sync_error = orvel_file_sync(file, 0);
+  const int sync_error = run_closing_step(*file, [&] { return orvel_file_sync(file, 0); });
   if (sync_error) {
     kiv_co_log(KIV_LOG_WARNING, "%s: Failed to sync the file '%s': %i (%s)", file->tag(),
                file->path.c_str(), sync_error, kiv_strerror(sync_error));
   }
   file->is_closing = true;
-  const int close_error = file->close();
+  const int close_error = run_closing_step(*file, [&] { return file->close(); });
   return sync_error ? sync_error : close_error;
 }
 

@@ -3,7 +3,10 @@
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
+
+#include <algorithm>
 
 namespace Platform {
 
@@ -28,6 +31,27 @@ ssize_t SendWithoutSignal(int socket, std::span<iovec> parts) {
   message.msg_iov = parts.data();
   message.msg_iovlen = parts.size();
   return sendmsg(socket, &message, MSG_NOSIGNAL);
+}
+
+bool ProbeWhenIdle(int socket, std::chrono::milliseconds silence) {
+  constexpr int kProbes = 3;
+  const auto set = [socket](int level, int option, int value) {
+    return setsockopt(socket, level, option, &value, sizeof value) == 0;
+  };
+  const auto seconds = static_cast<int>(silence.count() / 1000);
+  return set(IPPROTO_TCP, TCP_KEEPIDLE, std::max(seconds / 2, 1)) &&
+         set(IPPROTO_TCP, TCP_KEEPINTVL, std::max(seconds / 2 / kProbes, 1)) &&
+         set(IPPROTO_TCP, TCP_KEEPCNT, kProbes) && set(SOL_SOCKET, SO_KEEPALIVE, 1);
+}
+
+std::chrono::milliseconds UnansweredFor(int socket) {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return {};
+  const uint32_t silence = std::min(info.tcpi_last_data_recv, info.tcpi_last_ack_recv);
+  // A full peer answers each repetition without taking the data, and the next comes much later.
+  const bool is_data_unanswered = info.tcpi_unacked > 0 && info.tcpi_last_data_sent < silence;
+  return std::chrono::milliseconds(is_data_unanswered || info.tcpi_probes > 0 ? silence : 0);
 }
 
 std::optional<uid_t> PeerUser(int socket) {

@@ -6,6 +6,7 @@
 #include <sys/types.h>
 #include <sys/uio.h>
 
+#include <chrono>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -22,6 +23,14 @@ UniqueFd AcceptNonBlocking(int listener);
 ssize_t SendWithoutSignal(int socket, std::string_view bytes);
 // The same for a gathered write.
 ssize_t SendWithoutSignal(int socket, std::span<iovec> parts);
+
+// Has the host probe a TCP connection on which nothing happens, and end it when the peer has been
+// silent for about that time. False if the host refuses.
+bool ProbeWhenIdle(int socket, std::chrono::milliseconds silence);
+
+// For how long the peer of a TCP connection has given no sign of life, if it owes one: data or a
+// probe has gone out since the last. Else 0. A peer that has no room for data still answers probes.
+std::chrono::milliseconds UnansweredFor(int socket);
 
 // The effective user of the process at the other end of a local socket.
 std::optional<uid_t> PeerUser(int socket);

@@ -3,6 +3,7 @@
 #include "libvornik/archive.h"
 
 #include "libkiv_io/format.h"
+#include "liborvel_client/connect/retry.h"
 #include "libvornik/item_list.h"
 #include "libvornik/orvel.h"
 #include "libvornik/pages/cache.h"
@@ -161,15 +162,24 @@ TEST_P(BackupsInBoth, DISABLED_AWriterKilledAfterPunchingTheTailLeavesTheLastCom
             0);
 }
 
-// The pauses of the open end where they end; a lock lives for up to a minute.
-TEST_P(BackupsInBoth, DISABLED_TheNextBackupOutlastsTheLockOfAKilledOne) {
+// When the open asks again depends on the account; a dead writer's lock lives for up to a minute.
+TEST_F(Backups, AnOpenAsksOnceMoreAfterTheLockOfAKilledWriterHasLapsed) {
   Start();
-  ASSERT_EQ(AddBackup("first"), 0);
-  service_->Tell("leave_lock", kiv_format(R"({"path": "%s", "seconds": 62})", kPath));
-  EXPECT_EQ(AddBackup("second"), 0);
+  In([&] {
+    ar_io_dir* dir = nullptr;
+    ASSERT_EQ(ar_io_open_orvel_dir_cl(client_, "/1", &dir, nullptr), 0);
+    const uint32_t patience_ms = ar_io_orvel_get_dir_timeout(dir)[AR_ORVEL_OPEN];
+    ar_io_dir_put(dir);
+    for (client_->retry_seed = 0; client_->retry_seed < 1000; ++client_->retry_seed) {
+      uint32_t asks_at_ms = 0;
+      for (int attempt = 1; asks_at_ms <= 60'000; ++attempt)
+        asks_at_ms += orvel_retry_pause_ms(*client_, attempt, -KIV_ERR_LOCKED);
+      ASSERT_LT(asks_at_ms, patience_ms);
+    }
+  });
 }
 
-TEST_P(BackupsInBoth, DISABLED_ACloseBehindTheCallersDeadlineGivesTheLockBack) {
+TEST_P(BackupsInBoth, ACloseBehindTheCallersDeadlineGivesTheLockBack) {
   Start();
   In([&] {
     OpenArchive ar(client_, AR_MODE_APPEND | AR_OPEN_CREATE);
@@ -182,7 +192,7 @@ TEST_P(BackupsInBoth, DISABLED_ACloseBehindTheCallersDeadlineGivesTheLockBack) {
   EXPECT_EQ(AddBackup("more"), 0);
 }
 
-TEST_P(BackupsInBoth, DISABLED_ACertificateRevokedInTheMiddleIsNamed) {
+TEST_P(BackupsInBoth, ACertificateRevokedInTheMiddleIsNamed) {
   Start();
   orvel_file* file = Open("/1/a");
   ASSERT_EQ(Append(file, "first"), 0);

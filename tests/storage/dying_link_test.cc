@@ -7,9 +7,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Until a dead link is given up. Shorten it together with the clients' own time.
-constexpr auto kLinkTimeout = 30s;
-constexpr double kSoonAfter = kLinkTimeout.count() + 15;
+// Until a dead link is given up, in place of half a minute.
+constexpr auto kLinkTimeout = 2s;
+constexpr double kSoonAfter = kLinkTimeout.count() + 5;
+
+void ShortenLinkTimeout(orvel_client* client) {
+  client->session.settings.link_timeout_ms = std::chrono::milliseconds(kLinkTimeout).count();
+}
 
 class DyingLinks : public StorageTest {
  protected:
@@ -22,8 +26,9 @@ class DyingLinks : public StorageTest {
 IN_BOTH_VERSIONS(DyingLinksInBoth, DyingLinks);
 
 // As after a changed network, or in a router that has forgotten the connection.
-TEST_P(DyingLinksInBoth, DISABLED_ARequestOutlivesALinkWhosePacketsAreLost) {
+TEST_P(DyingLinksInBoth, ARequestOutlivesALinkWhosePacketsAreLost) {
   StartWithFiles();
+  ShortenLinkTimeout(client_);
   ASSERT_EQ(Stat(), 0);
   service_->Tell("strand_connections");
   const Stopwatch watch;
@@ -32,8 +37,9 @@ TEST_P(DyingLinksInBoth, DISABLED_ARequestOutlivesALinkWhosePacketsAreLost) {
   EXPECT_LT(watch.Seconds(), kSoonAfter);
 }
 
-TEST_P(DyingLinksInBoth, DISABLED_AWriteOutlivesALinkWhosePacketsAreLost) {
+TEST_P(DyingLinksInBoth, AWriteOutlivesALinkWhosePacketsAreLost) {
   Start();
+  ShortenLinkTimeout(client_);
   const std::string data = RandomBytes(12 * kMiB);
   orvel_file* file = Open("/1/a");
   ASSERT_EQ(Append(file, data.substr(0, 6 * kMiB)), 0);
@@ -46,15 +52,16 @@ TEST_P(DyingLinksInBoth, DISABLED_AWriteOutlivesALinkWhosePacketsAreLost) {
 }
 
 // It still acknowledges probes, so the link is not dead.
-TEST_F(Version2Test, DISABLED_AGatewayThatTakesNoDataKeepsItsLink) {
+TEST_F(Version2Test, AGatewayThatTakesNoDataKeepsItsLink) {
   Start(R"({"faults": [{"request": "append", "nth": 2, "do": "stop_reading"}]})");
+  ShortenLinkTimeout(client_);
   const std::string data = RandomBytes(24 * kMiB);
   orvel_file* file = Open("/1/a");
   auto written = Meanwhile([&] {
     const int error = Append(file, data);
     return error ? error : Sync(file);
   });
-  EXPECT_EQ(written.wait_for(kLinkTimeout + 10s), std::future_status::timeout);
+  EXPECT_EQ(written.wait_for(3 * kLinkTimeout), std::future_status::timeout);
   EXPECT_EQ(Count("connections"), 1);
   service_->Release();
   EXPECT_EQ(written.get(), 0);
@@ -62,7 +69,7 @@ TEST_F(Version2Test, DISABLED_AGatewayThatTakesNoDataKeepsItsLink) {
   EXPECT_EQ(Count("connections"), 1);
 }
 
-TEST_P(DyingLinksInBoth, DISABLED_LinksThatCarryLittleStillGetAllAcross) {
+TEST_P(DyingLinksInBoth, LinksThatCarryLittleStillGetAllAcross) {
   constexpr int kEach = kMiB * 5 / 4;
   Start(kiv_format(
       R"({"faults": [{"server": "gateway", "request": "connect", "after_bytes": %d}]})", kEach));
@@ -79,7 +86,7 @@ TEST_P(DyingLinksInBoth, DISABLED_LinksThatCarryLittleStillGetAllAcross) {
   EXPECT_LT(watch.Seconds() - writing, 20);
 }
 
-TEST_F(Version2Test, DISABLED_WhoeverWritesLearnsWhyTheGatewayRefuses) {
+TEST_F(Version2Test, WhoeverWritesLearnsWhyTheGatewayRefuses) {
   for (const int code : {KIV_ERR_GATEWAY, KIV_ERR_RESOURCE_LIMIT}) {
     SCOPED_TRACE(code);
     Start(kiv_format(R"({"faults": [{"request": "append", "code": %d}]})", -code));

@@ -167,6 +167,7 @@ TEST_F(Handles, AGatewayThatFallsSilentOrDeafKeepsNobodyBeyondTheDeadline) {
     for (const std::string waiter : {"append", "sync", "close"}) {
       SCOPED_TRACE(waiter + " " + effect);
       Start();
+      ShortenCloseGrace();
       remote_orvel_client_set_unconfirmed_queue_size(client_, 32 * kMiB);
       orvel_file* file = Open("/1/a");
       service_->SetFaults(kiv_format(R"([{"request": "pwrite", "nth": 1, "do": "%s"}])", effect));
@@ -269,6 +270,7 @@ TEST_F(Handles, ACallerWhoRunsOutOfTimeLeavesNoFileLocked) {
   for (const auto& [name, give_up] : kCases) {
     SCOPED_TRACE(name);
     StartWithFiles();
+    ShortenCloseGrace();
     give_up();
     service_->Release();
     // Or the next writer might take the lock before the request that was given up.

@@ -129,6 +129,7 @@ TEST_F(Locking, ALockThatTheGatewayRefusesToRenewIsLeftAlone) {
 
 TEST_F(Locking, ARenewalThatHangsDoesNotKeepACloseBeyondItsDeadline) {
   Start(R"({"faults": [{"request": "lock", "do": "silence"}]})");
+  ShortenCloseGrace();
   orvel_file* file = Open("/1/a", kCreate | kOrvelOpenTruncate);
   ASSERT_TRUE(service_->WaitFor("gateway.lock"));
   const Stopwatch watch;

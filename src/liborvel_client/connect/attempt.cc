@@ -1,5 +1,6 @@
 #include "liborvel_client/connect/attempt.h"
 
+#include <chrono>
 #include <string>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "liborvel_client/connect/server_check.h"
 #include "liborvel_client/records/client_record.h"
 #include "liborvel_client/session/faulty_socket.h"
+#include "platform/sockets.h"
 
 namespace {
 
@@ -134,6 +136,10 @@ int orvel_connect_attempt::open_socket(kiv_co_file_ptr& socket) {
     return result.to_err();
   }
   configure_tcp_window_size(kiv_co_file_fd(*socket));
+  // Without it an idle link that has died would cost the next request this time.
+  (void)Platform::ProbeWhenIdle(
+      kiv_co_file_sock(*socket),
+      std::chrono::milliseconds(client_.session.settings.link_timeout_ms));
   if (!client_.proxy) return 0;
   trouble_.step = orvel_step::proxy;
   const int error = send_connect_req_to_proxy(

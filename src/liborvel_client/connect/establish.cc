@@ -160,6 +160,21 @@ int renew_after(orvel_client& client, int error, unsigned generation) {
   return would_be_retried ? -KIV_ERR_NOT_SUPPORTED : result;
 }
 
+// The gateway takes the client for nobody it serves.
+bool is_credential_refusal(int error) {
+  return error == -KIV_ERR_AUTH || error == -KIV_ERR_SSL_CERT_REVOKED ||
+         error == -KIV_ERR_SSL_CERT_EXPIRED || error == -KIV_ERR_SSL_CERT_UNTRUSTED;
+}
+
+// What a round of attempts that has met `error` ends with.
+int end_failed_round(orvel_client& client, int error, unsigned generation, bool may_renew) {
+  const int result = may_renew ? renew_after(client, error, generation) : error;
+  const bool is_final = !is_retryable_connect_error(client, result);
+  if (is_credential_refusal(error) && is_final && client.protocol)
+    client.protocol->credential_refused(error);
+  return result;
+}
+
 int orvel_connection_create_first(orvel_client& client, uint32_t timeout_ms) {
   const unsigned generation = client.renewal.generation;
   client.route.outage.reset();
@@ -167,10 +182,10 @@ int orvel_connection_create_first(orvel_client& client, uint32_t timeout_ms) {
   int result = resolve(client, addresses);
   if (result == 0)
     result = race(client, addresses, client.proxy ? 1 : kParallelAttempts, timeout_ms);
-  if (is_ssl_error(result) || result == -KIV_ERR_NET || result == -KIV_ERR_RESOLVE) {
-    return renew_after(client, result, generation);
-  }
-  return result;
+  if (result == 0) return 0;
+  const bool may_renew =
+      is_ssl_error(result) || result == -KIV_ERR_NET || result == -KIV_ERR_RESOLVE;
+  return end_failed_round(client, result, generation, may_renew);
 }
 
 bool is_outage_too_long(const orvel_client& client) {
@@ -189,13 +204,13 @@ int orvel_connection_create(orvel_client& client, uint32_t timeout_ms) {
   const unsigned generation = client.renewal.generation;
   const kiv_netaddr address[] = {client.route.address};
   const int result = race(client, address, 1, timeout_ms);
-  if (is_ssl_error(result)) return renew_after(client, result, generation);
-  if (result != 0) {
+  if (result == 0) return 0;
+  if (!is_ssl_error(result)) {
     auto& outage = client.route.outage;
     const uint64_t now = get_abs_time_fast_ms();
     outage = {.first_ms = outage ? outage->first_ms : now, .latest_ms = now};
   }
-  return result;
+  return end_failed_round(client, result, generation, is_ssl_error(result));
 }
 
 // Waits for all that an attempt needs of the client.

@@ -36,6 +36,8 @@ class orvel_protocol {
   virtual void kill_connections() = 0;
   // The renew callback has brought a new credential or host.
   virtual void credential_renewed() = 0;
+  // The gateway refuses the client's certificate or token with `error`, and no renewal helps.
+  virtual void credential_refused(int error) = 0;
   // Waits for the version's own coroutines, once the session has been aborted.
   virtual void stop() = 0;
 

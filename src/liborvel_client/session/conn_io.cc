@@ -1,7 +1,6 @@
 #include "liborvel_client/session/conn_io.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
@@ -12,15 +11,11 @@ namespace {
 
 constexpr char kClosedByPeer[] = "Connection closed by peer";
 
-void note_break(msr_conn& conn, const char* text) {
-  if (!conn.session || conn.aborted || std::exchange(conn.broke, true)) return;
-  conn.session->troubles.note_broken_link(text);
-}
-
 // Counts a transfer, or logs its failure.
 int finish(msr_conn& conn, const char* operation, kiv_sys_result result,
            uint64_t msr_session::*counter) {
   if (result.ok()) {
+    conn.bytes += result.count();
     if (conn.session) conn.session->*counter += result.count();
   } else if (conn.ctx) {
     kiv_ctx_log(conn.ctx.get(), KIV_LOG_DEBUG, "%s() failed: %i (%s)%s%s", operation, result.raw(),
@@ -28,14 +23,14 @@ int finish(msr_conn& conn, const char* operation, kiv_sys_result result,
                 conn.tls ? kiv_ssl_socket_err_msg(*conn.file) : "");
   }
   // The caller's own deadline or cancellation says nothing about the link.
-  if (result.failed() && !kiv_co_ctx_is_canceled()) note_break(conn, result.text());
+  if (result.failed() && !kiv_co_ctx_is_canceled()) msr_conn_note_break(conn, result.text());
   return result.to_err();
 }
 
 int require_all(msr_conn& conn, int count, size_t size) {
   if (count < 0 || static_cast<size_t>(count) == size) return count;
   kiv_ctx_log(conn.ctx.get(), KIV_LOG_DEBUG, "incomplete read %i bytes out of %zu", count, size);
-  note_break(conn, kClosedByPeer);
+  msr_conn_note_break(conn, kClosedByPeer);
   return -KIV_ERR_NET_ABORT;
 }
 
@@ -71,7 +66,7 @@ int msr_conn_readv(msr_conn& conn, std::span<const iovec> buffers) {
 
 int msr_conn_read_partial(msr_conn& conn, void* buffer, size_t size) {
   const kiv_sys_result result = kiv_co_file_read_ex(*conn.file, buffer, size, KIV_IO_PARTIAL);
-  if (result == KIV_OK && size > 0) note_break(conn, kClosedByPeer);
+  if (result == KIV_OK && size > 0) msr_conn_note_break(conn, kClosedByPeer);
   return finish(conn, "read", result, &msr_session::bytes_received);
 }
 

@@ -1,11 +1,15 @@
 #include "liborvel_client/session/connection.h"
 
+#include <cerrno>
+#include <chrono>
 #include <utility>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
+#include "libkiv_io/socket.h"
 #include "liborvel_client/session/session.h"
+#include "platform/sockets.h"
 
 namespace {
 
@@ -24,6 +28,24 @@ msr_id msr_random_id() {
 msr_conn::msr_conn(kiv_co_file_ptr its_file, bool is_tls)
     : did(++connections_made), conn_id(msr_random_id()), file(std::move(its_file)), tls(is_tls) {}
 
+void msr_conn_note_break(msr_conn& conn, const char* text) {
+  if (!conn.session || conn.aborted || std::exchange(conn.broke, true)) return;
+  conn.session->troubles.note_broken_link(text);
+}
+
+void msr_conn_break_if_dead(msr_conn& conn) {
+  if (!conn.file) return;
+  const int socket = kiv_co_file_sock(*conn.file);
+  const std::chrono::milliseconds limit(conn.session->settings.link_timeout_ms);
+  // Twice, since a probe may have left just before a look.
+  const bool was_silent = std::exchange(conn.silent, Platform::UnansweredFor(socket) >= limit);
+  if (!was_silent || !conn.silent) return;
+  kiv_ctx_log(conn.ctx.get(), KIV_LOG_WARNING, "no sign of life in %u ms",
+              conn.session->settings.link_timeout_ms);
+  msr_conn_note_break(conn, kiv_sys_result::failure(ETIMEDOUT).text());
+  (void)kiv_sock_shutdown(socket, kiv_shutdown::both);
+}
+
 void msr_conn_abort(msr_conn& conn) {
   if (conn.aborted) return;
   kiv_ctx_log(conn.ctx.get(), KIV_LOG_DEBUG, "msr_conn_abort");
@@ -31,6 +53,7 @@ void msr_conn_abort(msr_conn& conn) {
   const bool was_fruitless = !conn.brought_answer &&
                              get_elapsed_time(get_abs_time_fast_ms(), conn.bound_ms) < kShortLifeMs;
   conn.session->nr_fruitless_conns = was_fruitless ? conn.session->nr_fruitless_conns + 1 : 0;
+  if (conn.broke) conn.session->last_break_after = conn.bytes;
   cd_list_move_tail(&conn.link, &conn.session->conns_aborted);
   kiv_context_cancel(conn.ctx.get());
   kiv_co_waitqueue_wakeup_all(conn.session->conns_wq);

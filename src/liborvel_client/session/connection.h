@@ -32,8 +32,10 @@ struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
   const msr_id conn_id;
   kiv_co_file_ptr file;
   const bool tls;
+  uint64_t bytes = 0;  // That have passed, in both directions.
   bool aborted = false;
-  bool broke = false;  // A transfer has failed, and not by our doing.
+  bool broke = false;   // A transfer has failed, and not by our doing.
+  bool silent = false;  // Its peer had left something unanswered for too long at the last look.
 
   // Set by binding.
   msr_session* session = nullptr;
@@ -54,10 +56,19 @@ struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
   uint32_t next_elseq = 0;
   uint32_t next_ilseq = 0;
   uint32_t acked_ilseq = 0;  // What the peer has been told of `next_ilseq`.
+  bool must_ack_now = false;
   bool reader_blocked = false;
   bool writer_blocked = false;
   bool brought_answer = false;
 };
+
+// Remembers for trouble.h why the connection broke. The first cause counts.
+void msr_conn_note_break(msr_conn& conn, const char* text);
+
+// When packets are lost for good neither end is told, and a request would wait for as long as its
+// caller lets it. Call at intervals: breaks the connection whose peer has given no sign of life for
+// the session's link_timeout_ms although it owes one.
+void msr_conn_break_if_dead(msr_conn& conn);
 
 // Takes a bound connection out of service. Its file stays open for the requests that still use it.
 void msr_conn_abort(msr_conn& conn);

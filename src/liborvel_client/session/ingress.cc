@@ -31,12 +31,16 @@ void account_latency(const msr_ereq& req, const msr_reply_prefix& peer) {
   }
 }
 
-msr_ereq_ref find_answered(const msr_ireq& reply, uint64_t eseq) {
-  msr_ereq_ref req = msr_ereq_lookup(reply.session, eseq);
-  if (!req) return nullptr;
+// The link that `reply` came on is worth replacing at once when it breaks.
+void mark_fruitful(const msr_ireq& reply) {
   reply.session.nr_fruitless_conns = 0;
   if (msr_conn* conn = msr_session_lookup_conn(reply.session, reply.conn_id))
     conn->brought_answer = true;
+}
+
+msr_ereq_ref find_answered(const msr_ireq& reply, uint64_t eseq) {
+  msr_ereq_ref req = msr_ereq_lookup(reply.session, eseq);
+  if (req) mark_fruitful(reply);
   return req;
 }
 
@@ -225,6 +229,7 @@ int msr_ireq_submit(const msr_ireq_ref& req) {
   if (const int error = admit(*req)) {
     if (error == -KIV_ERR_EXISTS) {
       kiv_co_log(KIV_LOG_WARNING, "duplicate ireq %ju", req->seq);
+      if (req->svc && req->fn_id != kMsrNop) mark_fruitful(*req);
       abort_conns_of_earlier_copies(*req);
     }
     msr_ireq_complete_empty(*req);

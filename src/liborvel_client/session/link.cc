@@ -14,6 +14,9 @@
 namespace {
 
 constexpr uint32_t kMaxElseq = 0x40000000;
+// If the link breaks before the acknowledgement of such a frame, the next one has to carry it
+// again, and may break over it too.
+constexpr uint32_t kLargeFrame = 64 << 10;
 
 // Tells the session's watchdog that a reader or a writer is held up, until the end of the scope.
 class blocked_scope {
@@ -103,8 +106,10 @@ int read_frame(msr_conn& conn) {
   kiv_co_log(KIV_LOG_DEBUG, "iseq %ju, ttl_us %u", header.seq, header.ttl_us);
   const blocked_scope blocked(conn, conn.reader_blocked);
   if (const int error = msr_ireq_submit(req)) return error;
+  conn.must_ack_now = conn.must_ack_now || header.size >= kLargeFrame;
   // Once only, or a stream of frames would put the acknowledgement off for ever.
-  if (conn.next_ilseq == conn.acked_ilseq) kiv_co_waitqueue_wakeup_all(conn.writer_wq);
+  if (conn.must_ack_now || conn.next_ilseq == conn.acked_ilseq)
+    kiv_co_waitqueue_wakeup_all(conn.writer_wq);
   conn.next_ilseq = header.lseq + 1;
   return 0;
 }
@@ -161,11 +166,12 @@ class link_writer {
     return true;
   }
 
-  // Returns 0 when there is a request to send, or it is time for a heartbeat.
+  // Returns 0 when there is a request to send, or it is time for an acknowledgement.
   int wait_for_work(bool& must_ack) {
     const msr_settings& settings = session_.settings;
     for (;;) {
       if (const int error = kiv_co_ctx_state().to_err()) return error;
+      if (conn_.must_ack_now) return 0;
       if (const msr_ereq_ref next = next_unsent()) {
         if (!is_out_of_window(*next, KIV_LOG_ERROR)) return 0;
         const blocked_scope blocked(conn_, conn_.writer_blocked);
@@ -198,6 +204,7 @@ class link_writer {
     const msr_heartbeat hb = {.ilseq = conn_.next_ilseq, .iseq = session_.iseqwnd.base};
     kiv_co_log(KIV_LOG_TRACE, "ack = {.ilseq = %u, .iseq = %ju}", hb.ilseq, hb.iseq);
     conn_.acked_ilseq = hb.ilseq;
+    conn_.must_ack_now = false;
     return {{.magic = kMsrLinkMagic, .lseq = conn_.next_elseq++, .fn_id = kMsrHeartbeat},
             {msr_encoded(hb)}};
   }

@@ -148,6 +148,24 @@ CO_TEST(Link, AcknowledgesSoonAndShowsThatItLives) {
   EXPECT_THAT(wire.Received(), testing::Contains("hb"));
 }
 
+CO_TEST(Link, ALargeAnswerIsAcknowledgedAtOnceAndALinkThatRepeatsOneIsFruitful) {
+  Session session;
+  Wire& first = session.Link();
+  session.Submit();
+  first.Received();
+  const msr_bytes prefix = msr_encoded(msr_reply_prefix{0});
+  const msr_bytes answer = msr_copy_bytes(std::string(prefix.view()) + std::string(64 << 10, 'x'));
+  first.Send(kMsrServiceMagic, 0, kMsrSetResponse, answer);
+  EXPECT_THAT(first.Received(), ElementsAre("hb"));
+  first.Cut();
+  Wire& second = session.Link();
+  second.Send(kMsrServiceMagic, 0, kMsrSetResponse, answer);
+  second.Cut();
+  EXPECT_EQ(session.nr_fruitless_conns, 0);
+  session.Link().Cut();
+  EXPECT_EQ(session.nr_fruitless_conns, 1);
+}
+
 CO_TEST(Link, ALargeRequestIsNotOvertakenInTheQueueAndAResetEndsTheWait) {
   Session session;
   const msr_ereq_ref small = session.Submit();

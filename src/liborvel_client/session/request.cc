@@ -64,6 +64,8 @@ int check_still_wanted(msr_ereq& req) {
     return refuse(req, -KIV_ERR_SESSION_LOST, "session is resetting",
                   "ereq_submit: session is resetting");
   }
+  if (session.refusal && !req.svc)
+    return refuse(req, session.refusal, "client is refused", "ereq_submit: client refused");
   if (req.reset_gen != session.reset_gen)
     return refuse(req, -KIV_ERR_SESSION_LOST, "session has been reset",
                   "ereq_submit: session reset");

@@ -29,6 +29,19 @@ bool are_all_blocked(const msr_session& session, bool msr_conn::*is_blocked) {
          !find_conn(session, [&](const msr_conn& conn) { return !(conn.*is_blocked); });
 }
 
+void look_again_soon(msr_session& session) {
+  constexpr uint32_t kLooks = 20;
+  mod_timer(session.look_timer, session.settings.link_timeout_ms / kLooks);
+}
+
+void look_at_conns(msr_session& session) {
+  // An aborted one may still serve a request.
+  for (cd_list* conns : {&session.conns_active, &session.conns_idle, &session.conns_aborted}) {
+    for (msr_conn& conn : cd_list_items(conns, &msr_conn::link)) msr_conn_break_if_dead(conn);
+  }
+  if (session.nr_conns > 0) look_again_soon(session);
+}
+
 void msr_session_deadlock_wd(msr_session& session) {
   if (are_all_blocked(session, &msr_conn::writer_blocked)) {
     kiv_ctx_log(session.ctx.get(), KIV_LOG_ERROR, "deadlocked: writers are out of peer's iseqwnd");
@@ -41,12 +54,15 @@ void msr_session_deadlock_wd(msr_session& session) {
   msr_session_abort_conns(session);
 }
 
+// Those who wait for room in the queue see that there is nothing to wait for any more.
+void wake_submitters(msr_session& session) {
+  const std::lock_guard lock(session.ereq_mutex);
+  kiv_co_fifocond_signal(session.ereq_cond);
+}
+
 // After the session has begun to reset or to close, which lets nothing new in.
 void drain(msr_session& session, int error, const char* reason) {
-  {
-    const std::lock_guard lock(session.ereq_mutex);
-    kiv_co_fifocond_signal(session.ereq_cond);
-  }
+  wake_submitters(session);
   while (!cd_list_empty(&session.conns_aborted)) kiv_co_waitqueue_wait(session.conns_wq);
   {
     // Handlers first: an answer that has arrived is worth more than -60.
@@ -65,6 +81,7 @@ msr_session::msr_session()
     : did(++sessions_made), ctx(kiv_context_alloc(nullptr, kiv_format("s#%u", did))) {
   msr_seqwnd_init(iseqwnd,
                   std::min<uint32_t>(settings.nr_ireqs_submitted_limit / 2, kMsrIngressWindow));
+  init_timer(kiv_current_process(), look_timer, [this] { look_at_conns(*this); });
   init_timer(kiv_current_process(), deadlock_timer, [this] { msr_session_deadlock_wd(*this); });
 }
 
@@ -89,8 +106,9 @@ msr_conn& msr_session_bind_conn(msr_session& session, std::unique_ptr<msr_conn> 
   conn->bound_ms = get_abs_time_fast_ms();
   conn->ctx = kiv_context_alloc(
       session.ctx.get(), kiv_format("%s.c#%u", kiv_context_id(session.ctx.get()), conn->did));
+  session.refusal = 0;
   cd_list_add_tail(&conn->link, &session.conns_idle);
-  ++session.nr_conns;
+  if (++session.nr_conns == 1) look_again_soon(session);
   kiv_co_waitqueue_wakeup_all(session.conns_wq);
   return *conn.release();
 }
@@ -101,6 +119,11 @@ bool msr_session_has_conns(const msr_session& session) {
 
 msr_conn* msr_session_lookup_conn(const msr_session& session, const msr_id& conn_id) {
   return find_conn(session, [&](const msr_conn& conn) { return conn.conn_id == conn_id; });
+}
+
+bool msr_session_can_carry(const msr_session& session, uint64_t bytes) {
+  return session.last_break_after >= bytes ||
+         find_conn(session, [&](const msr_conn& conn) { return conn.bytes >= bytes; });
 }
 
 void msr_session_wake_writers(msr_session& session) {
@@ -130,6 +153,7 @@ int msr_session_wait_reset(msr_session& session) {
       kiv_co_log(KIV_LOG_WARNING, "msr_session_wait_reset: session is closing");
       return -KIV_ERR_CANCELED;
     }
+    if (session.refusal) return session.refusal;
     if (const int error = kiv_co_io_wait_cancelable_wq(session.conns_wq).to_err()) {
       kiv_co_log(KIV_LOG_WARNING, "msr_session_wait_reset: failed to wait for connections: %i (%s)",
                  error, kiv_strerror(error));
@@ -137,6 +161,15 @@ int msr_session_wait_reset(msr_session& session) {
     }
   }
   return 0;
+}
+
+void msr_session_refuse_requests(msr_session& session, int error) {
+  if (msr_session_has_conns(session)) return;
+  session.refusal = error;
+  for (const auto& [eseq, req] : session.ereqs_by_eseq)
+    msr_ereq_cancel(*req, error, "msr_session_refuse_requests");
+  kiv_co_waitqueue_wakeup_all(session.conns_wq);
+  wake_submitters(session);
 }
 
 void msr_session_reset(msr_session& session) {
@@ -150,6 +183,7 @@ void msr_session_reset(msr_session& session) {
   msr_session_abort_conns(session);
   drain(session, -KIV_ERR_SESSION_LOST, "msr_session_reset");
   session.session_id = session.zeph_id = {};
+  session.refusal = 0;
   msr_seqwnd_reset(session.iseqwnd);
   session.next_eseq = 0;
   session.resetting = false;

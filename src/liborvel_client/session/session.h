@@ -27,6 +27,8 @@ struct msr_req;
 // Only tests change these.
 struct msr_settings {
   uint32_t frame_deadline_ms = 1'200'000;  // An idle link gets a heartbeat after a quarter of it.
+  uint32_t link_timeout_ms = 30'000;       // Until a connection whose packets are lost is given up.
+  uint32_t close_grace_ms = 20'000;        // For each step of a close behind the caller's deadline.
   uint32_t deadlock_wd_ms = 600'000;
   uint32_t ereq_ttl_ms = 600'000;
   uint32_t ack_delay_ms = 10;
@@ -47,6 +49,7 @@ struct TRELVIK_EXPORT msr_session {
   bool closing = false;
   bool resetting = false;
   uint32_t reset_gen = 0;  // The number of resets that have begun.
+  int refusal = 0;  // What requests fail with for want of a link, in place of waiting for it.
 
   // The two parties; zero until the first connection, and after a reset.
   msr_id session_id{};
@@ -62,6 +65,9 @@ struct TRELVIK_EXPORT msr_session {
   kiv_co_waitqueue conns_wq;   // Woken whenever any of the above changes.
   // How many in a row have ended within a second, and brought no answer.
   unsigned nr_fruitless_conns = 0;
+  // What the last connection that broke had carried.
+  uint64_t last_break_after = UINT64_MAX;
+  kiv_timer look_timer;  // Runs out every now and then while there are connections.
   kiv_timer deadlock_timer;
 
   cd_list v1_reqs;  // The requests of version 1 that are in no batch.
@@ -113,14 +119,22 @@ TRELVIK_EXPORT msr_conn& msr_session_bind_conn(msr_session& session,
 bool msr_session_has_conns(const msr_session& session);
 msr_conn* msr_session_lookup_conn(const msr_session& session, const msr_id& conn_id);
 void msr_session_wake_writers(msr_session& session);
+// Whether a connection can be trusted to carry `bytes`: the last one that broke had, or a present
+// one has. What a link does not get across must be sent again on the next.
+bool msr_session_can_carry(const msr_session& session, uint64_t bytes);
 TRELVIK_EXPORT void msr_session_abort_conns(msr_session& session);
 
 // Call when a reader or a writer gets stuck or free. Links that all wait for each other are
 // aborted.
 void msr_session_update_watchdog(msr_session& session);
 
-// Waits, cancellably, until no reset runs and there is a link. -19 if the session is closing.
+// Waits, cancellably, until no reset runs and there is a link. -19 if the session is closing; the
+// refusal if there is one.
 int msr_session_wait_reset(msr_session& session);
+
+// Unless there is a link: fails all requests with `error`, and new ones too until there is one or
+// the session is reset.
+void msr_session_refuse_requests(msr_session& session, int error);
 
 // Ends all links, fails all requests and forgets the parties; or waits for the reset that does.
 // Does not wait for the peer. Not for the coroutines of a link or of a handler, which it waits for.

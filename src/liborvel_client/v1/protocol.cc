@@ -24,6 +24,7 @@ class v1_protocol final : public orvel_protocol {
   }
   void kill_connections() override { v1_pool_kill(client_.session); }
   void credential_renewed() override {}
+  void credential_refused(int /*error*/) override {}  // Requests connect for themselves.
   void stop() override { renewer_.stop(); }
 
   int open(const std::string& path, int mode, std::unique_ptr<orvel_file>& result) override {

@@ -168,6 +168,8 @@ void v2_appender::take_answer(const msr_ereq& req, int result) {
   orvel_resp_pwrite response;
   if (result == 0) result = v2_read_response(req, response);
   if (result == 0) result = advance_last_sync_offset(response.last_sync_offset);
+  const bool is_refused = req.answered && result != -KIV_ERR_SESSION_LOST;
+  if (result == 0 || is_refused) refusal_ = result;
   if (result == 0) return;
 
   if (result == -KIV_ERR_SESSION_LOST) {
@@ -217,7 +219,7 @@ int v2_appender::orvel_v2_file_sync_once(uint32_t flags) {
   if (error_) return error_;
   if (handle.needs_reopen() || handle.opening() != opening) {
     kiv_ctx_log(req->ctx.get(), KIV_LOG_WARNING, "file needs reopen");
-    return -KIV_ERR_SESSION_LOST;
+    return refusal_ ? refusal_ : -KIV_ERR_SESSION_LOST;
   }
   return result != 0 ? result : advance_last_sync_offset(response.last_sync_offset);
 }
@@ -311,6 +313,8 @@ void v2_appender::appender_cancel_submissions(int error, const char* reason) {
 
 int v2_appender::appender_mark_failed(int error) {
   if (error_) return error_;
+  // The caller's time has run out; what the gateway kept saying until then is the cause.
+  if (refusal_ && (error == -KIV_ERR_SESSION_LOST || error == -KIV_ERR_TIMEOUT)) error = refusal_;
   kiv_co_log(KIV_LOG_WARNING,
              "%s: an error %i (%s) happened during the append operation, appender marked as failed",
              file_.tag(), error, kiv_strerror(error));

@@ -21,6 +21,9 @@ class v2_protocol final : public orvel_protocol {
   void kill_connections() override { msr_session_abort_conns(client_.session); }
   // The session belongs to the old credential, and perhaps to another host.
   void credential_renewed() override { msr_session_reset(client_.session); }
+  void credential_refused(int error) override {
+    msr_session_refuse_requests(client_.session, error);
+  }
   void stop() override { links_.stop(); }
 
   int open(const std::string& path, int mode, std::unique_ptr<orvel_file>& result) override {

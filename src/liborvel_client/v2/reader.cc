@@ -51,9 +51,13 @@ int read_from_gateway(v2_file& file, uint64_t offset, std::span<std::byte> buffe
     }
     return 0;
   };
+  // On links that break early, the answers would keep each other from getting across.
+  const bool is_stable =
+      msr_session_can_carry(file.client.session, 2 * kJobs * orvel_get_read_size());
+  const size_t jobs = is_stable ? kJobs : 1;
   // The caller is one of the jobs.
   std::vector<kiv_co_ref> others;
-  for (size_t job = 1; job < kJobs && job * orvel_get_read_size() < buffer.size(); ++job) {
+  for (size_t job = 1; job < jobs && job * orvel_get_read_size() < buffer.size(); ++job) {
     others.push_back(kiv_co_create(kiv_co_ctx(), orvel_v2_file_pread_job_co));
     kiv_co_set_name(*others.back(), "%s.pread.%#jx:%zu", file.tag(), offset, buffer.size());
   }

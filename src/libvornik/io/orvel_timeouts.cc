@@ -1,7 +1,7 @@
 #include "libvornik/io/orvel_call.h"
 #include "libvornik/orvel.h"
 
-ar_io_orvel_timeouts orvel_timeout = {60'000, 120'000, 600'000, 60'000, 90'000, 60'000};
+ar_io_orvel_timeouts orvel_timeout = {120'000, 120'000, 600'000, 60'000, 90'000, 60'000};
 
 namespace {
 

@@ -41,6 +41,7 @@ void StorageTest::ReleaseAll() {
   if (!files_.empty()) {
     service_->Release();
     service_->SetFaults("[]");
+    ShortenCloseGrace();
   }
   while (!files_.empty()) Close(files_.back(), 2000);
   for (orvel_client* client : std::exchange(clients_, {})) remote_orvel_client_put(client);
@@ -75,6 +76,12 @@ orvel_client* StorageTest::NewClient(const ClientOptions& options) {
     remote_orvel_client_set_jwt(client_, options.token);
   }
   return client_;
+}
+
+void StorageTest::ShortenCloseGrace() {
+  In([&] {
+    for (orvel_client* client : clients_) client->session.settings.close_grace_ms = 200;
+  });
 }
 
 int StorageTest::Connect(uint32_t deadline_ms) {

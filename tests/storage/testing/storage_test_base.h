@@ -63,6 +63,9 @@ class StorageTest : public testing::Test {
   // Starts with the files 1/a, 1/b and 2/c. `gateway` holds members of that part of the scenario.
   void StartWithFiles(const std::string& gateway = "", const char* common_name = "1#alice");
 
+  // Has the clients give up a close soon after its deadline.
+  void ShortenCloseGrace();
+
   // Runs `call` in a coroutine, under a deadline.
   auto In(auto call, uint32_t deadline_ms = kPatienceMs) {
     return run_in(process_, [&] {
