@@ -29,17 +29,17 @@ class change_scope {
   orvel_file& file_;
 };
 
-// Runs one step of a close. It may go on for a while when the caller's time is up: a file that was
-// not given back stays locked, and the caller's next attempt would fail for that. A cancellation
-// ends it at once.
+// Runs one step of a close. While there is a connection it may go on for a while when the caller's
+// time is up: a file that was not given back stays locked, and the caller's next attempt would fail
+// for that. A cancellation ends it at once.
 int run_closing_step(const orvel_file& file, const std::function<int()>& step) {
-  const kiv_context_ref own =
-      kiv_context_alloc(file.client.session.ctx.get(), kiv_context_id(kiv_co_ctx()));
+  const msr_session& session = file.client.session;
+  const kiv_context_ref own = kiv_context_alloc(session.ctx.get(), kiv_context_id(kiv_co_ctx()));
   const kiv_context_ref callers = kiv_context_alloc(kiv_co_ctx());
-  kiv_context_on_cancel(*callers, [own, callers = callers.get(),
-                                   grace_ms = file.client.session.settings.close_grace_ms] {
+  kiv_context_on_cancel(*callers, [own, &session, callers = callers.get()] {
     if (kiv_context_state(callers) == KIV_TIMED_OUT) {
-      kiv_context_set_timeout(*own, grace_ms);
+      const bool has_hope = msr_session_has_conns(session);
+      kiv_context_set_timeout(*own, has_hope ? session.settings.close_grace_ms : 0);
     } else {
       kiv_context_cancel(own.get());
     }

@@ -49,8 +49,8 @@ TRELVIK_EXPORT int orvel_pull_source_file_open(orvel_client* client, orvel_file*
                                                const std::string& account, const std::string& path);
 
 // Syncs, gives the lock back and frees the file, whatever fails; returns the first failure. Null is
-// accepted. No other call on the file may be running. Goes on for up to 40 seconds behind the
-// caller's deadline; a cancellation ends it at once.
+// accepted. No other call on the file may be running. While the gateway can be reached it goes
+// on for up to 40 seconds behind the caller's deadline; a cancellation ends it at once.
 TRELVIK_EXPORT int orvel_file_close(orvel_file* file);
 
 // Copies the pieces, less than 2 GiB in all, to the end of the file and returns their size. They

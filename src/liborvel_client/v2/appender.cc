@@ -178,6 +178,7 @@ void v2_appender::take_answer(const msr_ereq& req, int result) {
     kiv_ctx_log(req.ctx.get(), KIV_LOG_ERROR, "failed: %i (%s)", result, kiv_strerror(result));
   }
   if (is_retryable_io_error(result)) {
+    if (is_refused) file_.client.session.troubles.note({orvel_step::gateway, kiv_strerror(result)});
     // The writes behind this one cannot land either. The next claim tells where to go on.
     file_.handle.mark_needs_reopen(file_.handle.opening());
     appender_cancel_submissions(-KIV_ERR_SESSION_LOST, "appender_cancel_submissions");
