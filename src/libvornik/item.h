@@ -1,9 +1,10 @@
 // Items: the named files of an archive, each with a main stream and up to 255 more (stream.h).
 //
 // A slice shows, for each name, the newest version in its chain. Changes go into the current
-// slice, and are stored by the next commit:
+// slice, and are stored by the next commit. This replaces what the name showed; without TRUNC a
+// file that has become shorter would keep its old end:
 //
-//     archive_item_add(ar, "etc/hosts", type, &item);
+//     archive_item_open(ar, "etc/hosts", type, KIV_O_RDWR | KIV_O_CREAT | KIV_O_TRUNC, &item);
 //     archive_item_get_write_stream(item, 0, &stream);
 //     archive_stream_write(stream, 0, bytes, size, 0);
 //     archive_stream_close(stream);
@@ -50,18 +51,20 @@ inline bool archive_item_name_eq(ar_name a, ar_name b) { return a == b; }
 // Opening and closing. `*item` is null after a failure; otherwise it must be closed before the
 // archive is.
 
-// `mode` holds KIV_O_ flags: the access mode, CREAT, TRUNC and EXCL. For reading it opens what the
-// latest slice shows. For writing it makes the name an incomplete item of the current slice, which
-// keeps the bytes and the user value that the name showed.
+// `mode` holds KIV_O_ flags: the access mode, CREAT, EXCL, and TRUNC, which empties the main stream
+// alone. For reading it opens what the latest slice shows. For writing it makes the name an
+// incomplete item of the current slice, which keeps the bytes and the user value that the name
+// showed.
 TRELVIK_EXPORT int archive_item_open(archive* ar, ar_name name, uint8_t type, uint32_t mode,
                                      ar_item** item);
-// Opens with KIV_O_RDWR | KIV_O_CREAT.
+// Opens with KIV_O_RDWR | KIV_O_CREAT, so the item keeps the bytes that the name showed.
 TRELVIK_EXPORT int archive_item_add(archive* ar, ar_name name, uint8_t type, ar_item** item);
 // Opens what a slice shows under the name, complete or not. Gives 1, or AR_ERR_NOT_FOUND, also for
 // a removed slice.
 TRELVIK_EXPORT int archive_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item** item);
 // Opens a version that a listing or query gave, without looking its name up. Null if no more items
-// can be opened just now. If the version has gone since, it is an item without a name (see below).
+// can be opened just now, while a slice is being removed, and after a failure to read. If the
+// version has gone since, it is an item without a name (see below).
 TRELVIK_EXPORT ar_item* archive_item_open_by_info(archive* ar, const ar_item_info* info);
 // The last close hands the item's buffered bytes to the archive. Gives the archive's write error.
 TRELVIK_EXPORT int archive_item_close(ar_item* item);

@@ -55,8 +55,9 @@ TRELVIK_EXPORT int archive_slice_finish_ex(archive* ar, const uint64_t* time_ms)
 TRELVIK_EXPORT int archive_slice_finish(archive* ar);
 
 // Before a full or a differential slice is created: commits, and sees to it that the new slice
-// shares no data with the slices that it does not build on, and no volume either where the storage
-// has volumes. AR_ERR_INVALID_PARAMS while a slice is open.
+// shares no data with the slices that it does not build on. Where the storage has volumes, its data
+// begins a new one; index trees still lie in the older ones, so those must stay.
+// AR_ERR_INVALID_PARAMS while a slice is open.
 TRELVIK_EXPORT int archive_slice_start_chain(archive* ar, uint8_t type);
 
 // Whether a slice is open.

@@ -211,11 +211,12 @@ int object_dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
   return request(dir, {"ObjectStorage_CreateContainer", name}, error, murel().CreateContainer);
 }
 
-// A prefix without objects is gone already.
+// A prefix without objects is gone already. It ends with '/', or "b10/x" would go with "b1".
 int object_dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
   if (recursive == 0) return 0;
+  const std::string prefix = name.ends_with('/') ? name : name + '/';
   return request(dir, {"ObjectStorage_DeleteObjectsByPrefix", dir->path, name.c_str()}, error,
-                 murel().DeleteObjectsByPrefix, name.c_str());
+                 murel().DeleteObjectsByPrefix, prefix.c_str());
 }
 
 int object_dir_close(ar_io_dir* dir) {

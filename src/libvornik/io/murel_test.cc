@@ -100,7 +100,14 @@ CO_TEST(ObjectStorage, DeletesAtTheCommitAndByPrefix) {
   EXPECT_EQ(Stat(sub, "a"), 0);
   EXPECT_EQ(ops.unlink_commit(sub.get(), nullptr), 0);
   EXPECT_THAT(NamesIn(sub), ElementsAre("b"));
-  EXPECT_EQ(ops.rmdir(dir.get(), "sub", 1, nullptr), 0);
+  for (const char* name : {"sub", "sub/"}) {
+    store.library.SetJudge([](const ObjectStore::Request& request) {
+      EXPECT_EQ(request.Name, "sub/") << "which would take \"sub2/a\", too";
+      return ObjectStore::Fate();
+    });
+    EXPECT_EQ(ops.rmdir(dir.get(), name, 1, nullptr), 0);
+  }
+  store.Plan({});
   EXPECT_EQ(Stat(sub, "b"), -KIV_ERR_NOT_FOUND);
 }
 

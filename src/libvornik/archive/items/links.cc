@@ -1,4 +1,6 @@
 // Further names and new names for items.
+#include <algorithm>
+
 #include "libkiv_io/format.h"
 #include "libvornik/archive/items/change.h"
 #include "libvornik/archive/items/held_version.h"
@@ -44,14 +46,24 @@ int add_link(archive* ar, ar_held_version& source, int fate, ar_name new_name) {
   return result;
 }
 
+// Whether all that the item's other names say of it stays true when one of them is renamed.
+bool suits_other_names(const ar_item_info& value, const ar_item* open) {
+  const auto is_modified = [](const auto& stream) { return stream.second.modified; };
+  return value.linked && std::ranges::none_of(value.streams, is_modified) &&
+         (open == nullptr || !open->dirty);
+}
+
 // The name's entries are of the current slice, and so is the notary reference.
 int move_name(archive* ar, ar_held_version& source, ar_name new_name) {
   const ar_item_info& old = source.info;
   int result = link_map_del(ar->maps->links, old.data_id, old.slice_id, old.name);
   if (result == 0) result = link_map_add(ar->maps->links, old.data_id, old.slice_id, new_name);
   if (result < 0) return result;
-  if (ar_item* open = source.record()) ar_item_replace_name(open, old.name, new_name);
+  ar_item* open = source.record();
+  if (open != nullptr) ar_item_replace_name(open, old.name, new_name);
   ar_item_info& value = source.value();
+  // Otherwise n renames would write n squared entries.
+  if (suits_other_names(value, open)) return ar_item_write_entry(ar, value, new_name);
   value.linked = false;
   streams_reset_modified(&value.streams);
   return ar_item_update_links(ar, &value);

@@ -1,8 +1,12 @@
 #include <functional>
 #include <optional>
 
+#include "libvornik/archive/state/maps.h"
+#include "libvornik/archive/state/transactions.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/open_item.h"
+#include "libvornik/archive/testing/validate.h"
+#include "libvornik/maps/name_map.h"
 #include "libvornik/testing/content.h"
 
 namespace {
@@ -119,6 +123,30 @@ CO_TEST(Links, ARenamedNameStaysDeadAndItsDataGoesWithTheNewOne) {
   EXPECT_FALSE(Stored(ar, "b").linked);
   ASSERT_EQ(archive_item_del(ar, "b", false), 0);
   EXPECT_EQ(ar.Usage().data, 0);
+}
+
+// Otherwise n renames would write n squared entries.
+CO_TEST(Links, ARenameLeavesTheOtherNamesAloneUnlessTheyChange) {
+  ArchiveWithSlice ar;
+  ASSERT_EQ(Put(ar, "a", "bytes"), 0);
+  for (const char* name : {"b", "c", "d"}) ASSERT_EQ(archive_item_link(ar, name, "a"), 0);
+  // "c" shows by a type of its own whether it is written again.
+  const auto mark = [&] {
+    ar_item_info info = Stored(ar, "c");
+    info.type = 77;
+    ar_transaction transaction(ar);
+    ASSERT_EQ(transaction.finish(lsm_item_name_add(ar->maps->items, info)), 0);
+  };
+  mark();
+  ASSERT_EQ(archive_item_rename(ar, "a2", "a"), 0);
+  EXPECT_EQ(Stored(ar, "c").type, 0) << "the stream no longer counts as modified";
+  mark();
+  ASSERT_EQ(archive_item_rename(ar, "b2", "b"), 0);
+  EXPECT_EQ(Stored(ar, "c").type, 77);
+  EXPECT_TRUE(Stored(ar, "b2").linked);
+  EXPECT_EQ(Shown(ar),
+            (Contents{{"a2", "bytes"}, {"b2", "bytes"}, {"c", "bytes"}, {"d", "bytes"}}));
+  EXPECT_EQ(Validate(ar), 0);
 }
 
 CO_TEST(Links, ReplaceOnlyNamesOfOlderSlices) {

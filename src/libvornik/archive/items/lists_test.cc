@@ -87,6 +87,26 @@ CO_TEST(ItemLists, ADeletedItemOpensWithTheBytesThatItHad) {
   EXPECT_EQ(archive_item_close(item), 0);
 }
 
+CO_TEST(ItemLists, ADeletedItemOpensAsTheVersionThatIsListed) {
+  ArchiveWithSlice ar;
+  ASSERT_EQ(Put(ar, "a", "whole"), 0);
+  NextSlice(ar);
+  ASSERT_EQ(OpenStream(OpenItem(ar, "a"), OpenStream::kWrite).Write(0, "half"), 0);
+  NextSlice(ar);
+  ASSERT_EQ(archive_item_del(ar, "a", false), 0);
+  const std::pair<ar_item_list, const char*> cases[] = {
+      {{.show_deleted = true, .show_last_complete_version = true}, "whole"},
+      {{.show_deleted = true, .show_incomplete = true}, "halfe"},
+  };
+  for (auto [list, bytes] : cases) {
+    ASSERT_EQ(ar_item_list_start(ar, &list), 1);
+    ar_item* item = archive_item_open_by_info(ar, &list.item);
+    EXPECT_EQ(OpenStream(item, OpenStream::kRead).ReadAll(), bytes);
+    EXPECT_EQ(archive_item_close(item), 0);
+    ar_item_list_release(&list);
+  }
+}
+
 CO_TEST(ItemLists, ChildrenEndWhereTheirFolderDoes) {
   ArchiveWithSlice ar;
   for (const char* name : {"d", "d/z", "d/a", "d/a/deep", "e", "e/x"})

@@ -32,7 +32,7 @@ int look_up_to_read(ar_held_version& version, ar_name name, uint32_t slice_id) {
 }
 
 // A listing gives a deleted item the slice of its deletion, which may hold other bytes under the
-// same data id.
+// same data id. So may an incomplete version that the listing has passed over.
 int find_slice_before_deletion(archive* ar, ar_item_info* info) {
   lsm_iter iter(*ar->maps->items);
   int found = lsm_name_map_lookup(&iter, info->name, 0, info->slice_id);
@@ -41,6 +41,7 @@ int find_slice_before_deletion(archive* ar, ar_item_info* info) {
     lsm_key2item_info(iter.key, &entry);
     lsm_val2item_info(iter.value, &entry);
     if (entry.deleted || entry.data_id != info->data_id) continue;
+    if (info->completed && !entry.completed) continue;
     *info = std::move(entry);
     break;
   }

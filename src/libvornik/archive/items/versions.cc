@@ -14,15 +14,6 @@
 
 namespace {
 
-int write_entry(archive* ar, const ar_item_info& info, ar_name name) {
-  const ar_item_key key{.name = name,
-                        .slice_id = info.slice_id,
-                        .type = info.type,
-                        .completed = info.completed,
-                        .linked = info.linked};
-  return lsm_item_name_add_ex(ar->maps->items, key, info.streams, info.user_value, info.notary_id);
-}
-
 // A differential that is being started still shows some of the incrementals beneath it.
 bool is_being_started(archive* ar) {
   return ar_current_slice_id(ar) != 0 && ar->items->changes_barred() && !ar->items->frozen();
@@ -113,10 +104,19 @@ int ar_item_current_value(archive* ar, uint64_t data_id, ar_item_info* info) {
   return AR_ERR_CORRUPTED;
 }
 
+int ar_item_write_entry(archive* ar, const ar_item_info& info, ar_name name) {
+  const ar_item_key key{.name = name,
+                        .slice_id = info.slice_id,
+                        .type = info.type,
+                        .completed = info.completed,
+                        .linked = info.linked};
+  return lsm_item_name_add_ex(ar->maps->items, key, info.streams, info.user_value, info.notary_id);
+}
+
 int ar_item_update_links(archive* ar, ar_item_info* info) {
   KIV_ASSERT(info->slice_id == ar_current_slice_id(ar));
   ar_item* open = ar->items->find(info->data_id, info->slice_id);
-  if (open != nullptr && open->sole_name) return write_entry(ar, *info, open->info.name);
+  if (open != nullptr && open->sole_name) return ar_item_write_entry(ar, *info, open->info.name);
 
   std::vector<std::string> names;
   if (const int result = ar_item_names(ar, info->data_id, info->slice_id, &names); result < 0) {
@@ -125,7 +125,7 @@ int ar_item_update_links(archive* ar, ar_item_info* info) {
   info->linked |= names.size() > 1;
   if (open != nullptr) open->sole_name = names.size() == 1 && names[0] == open->info.name;
   for (const std::string& name : names) {
-    if (const int result = write_entry(ar, *info, name); result < 0) return result;
+    if (const int result = ar_item_write_entry(ar, *info, name); result < 0) return result;
   }
   return 0;
 }
@@ -136,7 +136,7 @@ int ar_item_add_first_name(archive* ar, const ar_item_info& info, ar_name name) 
   if (result == 0 && info.notary_id != 0) {
     result = lsm_notary_item_add_ref(ar->maps->notary, info.notary_id);
   }
-  return result < 0 ? result : write_entry(ar, info, name);
+  return result < 0 ? result : ar_item_write_entry(ar, info, name);
 }
 
 int ar_item_add_name(archive* ar, ar_item_info* info, ar_name name) {
@@ -150,7 +150,7 @@ int ar_item_add_name(archive* ar, ar_item_info* info, ar_name name) {
   result = link_map_add(ar->maps->links, info->data_id, info->slice_id, name);
   if (result < 0) return result;
   // The other names are left alone if they have the flag, or n links would cost n squared.
-  return info->linked ? write_entry(ar, *info, name) : ar_item_update_links(ar, info);
+  return info->linked ? ar_item_write_entry(ar, *info, name) : ar_item_update_links(ar, info);
 }
 
 int ar_duplicate_item(archive* ar, ar_item_info* info) {

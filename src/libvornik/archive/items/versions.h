@@ -42,6 +42,8 @@ int ar_item_names(archive* ar, uint64_t data_id, uint32_t slice_id, std::vector<
 // under any of its names; 0 if it has none. The caller holds the link lock.
 int ar_item_current_value(archive* ar, uint64_t data_id, ar_item_info* info);
 
+// Writes the value to one name, which has its hard link.
+int ar_item_write_entry(archive* ar, const ar_item_info& info, ar_name name);
 // Writes the value to all names that the current slice has for its data id, and sets its `linked`
 // if those are several. The caller holds the link lock if anybody else can know the data id.
 int ar_item_update_links(archive* ar, ar_item_info* info);
