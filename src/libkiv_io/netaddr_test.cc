@@ -106,6 +106,9 @@ CO_TEST(Netaddr, ResolvesNames) {
 }
 
 CO_TEST(Netaddr, ALackOfDescriptorsIsNoMissingName) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors to look at an object";
+#endif
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
   const rlimit none{.rlim_cur = 0, .rlim_max = limit.rlim_max};
