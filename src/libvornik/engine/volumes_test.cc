@@ -69,6 +69,9 @@ class FewFiles {
 };
 
 CO_TEST(Volumes, ThereMayBeMoreThanTheProcessCanOpen) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors to look at an object";
+#endif
   constexpr uint32_t kPages = 140;
   Rig rig(AR_MODE_REWRITE), other(AR_MODE_REWRITE);
   const FewFiles few(60);
