@@ -1,13 +1,12 @@
 #include "trelvik/logging/backends/shared_file_backend.h"
 
-#include <cstdio>
-
 #include "trelvik/logging/backends/file_backend.h"
+#include "trelvik/logging/backends/file_io.h"
 
 namespace Logging {
 
 LoggingResult SharedFileBackend::ApplyConfig(const char* channel) {
-  waits_for_lock_ = true;
+  file_ = {};
   if (Config.File.empty()) Config.File = std::string(channel) + ".log";
   return LOGGING_RC_NOERROR;
 }
@@ -15,19 +14,7 @@ LoggingResult SharedFileBackend::ApplyConfig(const char* channel) {
 void SharedFileBackend::HandleEvent(LogEvent& event) {
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   if (line_.empty()) return;
-  const std::string path = GetPathName(0);
-  FileIo file;
-  bool locked = waits_for_lock_ && file.Open(path, /*append=*/true, Config.Timeout);
-  if (!locked) {
-    waits_for_lock_ = false;
-    if (!file.OpenUnlocked(path)) return;
-    locked = file.TryLock();
-  }
-  file.Write(line_);
-  if (!locked || !IsDueForRotation(file, Config.MaxSize, Config.OneDay)) return;
-  // Under the lock, so that only one writer rotates. Once the file is renamed, the path may be
-  // another writer's new file.
-  if (!MoveToOlderGeneration(path, "SharedFileBackend")) std::remove(path.c_str());
+  file_.Append(GetPathName(0), line_, {Config.MaxSize, Config.OneDay, Config.Timeout});
 }
 
 std::string SharedFileBackend::GetPathName(uint32_t index) const {

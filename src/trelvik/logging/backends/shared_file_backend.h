@@ -4,16 +4,11 @@
 #include <utility>
 
 #include "trelvik/logging/backends/backend.h"
-#include "trelvik/logging/backends/file_io.h"
+#include "trelvik/logging/backends/shared_file.h"
 
 namespace Logging {
 
-// Appends lines to a file that other processes and channels write too. The file is open and locked
-// for one line at a time. The writer whose line makes the file too large, or is the first of a new
-// day, makes it the older generation.
-//
-// Whoever may read the file can also keep it locked. So once the timeout has passed in vain, lines
-// are appended without waiting, and only those that still get the lock lead to a rotation.
+// Appends each line to a SharedFile.
 class SharedFileBackend final : public BaseBackend<SharedFileConfig, BF_SERIALIZE> {
  public:
   explicit SharedFileBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
@@ -31,7 +26,7 @@ class SharedFileBackend final : public BaseBackend<SharedFileConfig, BF_SERIALIZ
   std::string GetPathName(uint32_t index) const;
 
   const std::string home_dir_;
-  bool waits_for_lock_ = true;
+  SharedFile file_;
   std::string line_;  // Kept for its memory.
 };
 

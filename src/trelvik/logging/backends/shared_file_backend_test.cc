@@ -8,6 +8,7 @@
 #include <sstream>
 #include <thread>
 
+#include "trelvik/logging/backends/file_io.h"
 #include "trelvik/logging/testing/log_files.h"
 
 namespace Logging::Testing {

@@ -26,6 +26,7 @@ constexpr int kMaxBatchesPerTurn = 5;
 constexpr size_t kMaxWaitingText = 1 << 20;
 constexpr std::chrono::milliseconds kPauseForParent{20};
 constexpr int kMaxPausesForParent = 10;
+constexpr std::chrono::seconds kPatienceWithParent{3};
 
 // All log scopes of the process, to keep their prefixes apart.
 struct Registry {
@@ -90,6 +91,7 @@ LoggingResult LogScopeBackend::StartWriter() {
   debug_ = Config.Flags & OF_DEBUG;
   waits_for_parent_ = IsInherited();
   last_flush_ = Clock::now();
+  parents_deadline_ = last_flush_ + kPatienceWithParent;
   queue_.Open();  // Already for what the writer rescues from a damaged file.
   const bool started = Contain(false, [this] {
     writer_->ApplyConfig();
@@ -112,6 +114,8 @@ void LogScopeBackend::StopChannel() {
     std::this_thread::sleep_for(kPauseForParent);
     FlushBuffers();
   }
+  parents_deadline_ = Clock::time_point();
+  if (waits_for_parent_) FlushBuffers();
   queue_.Close();
   LogScopeManager::Remove(*this);
   writer_.reset();
@@ -173,23 +177,32 @@ void LogScopeBackend::WorkerFunc(bool timed) {
   if (!request && !timed) return;
   const ScopedValue writing(writing_self_trace, takes_self_trace_.load());
   Contain([&] {
-    if (request || !waits_for_parent_ || Clock::now() - last_flush_ >= kFlushPeriod) WriteData();
-    if (!request && Clock::now() - last_flush_ < kFlushPeriod) return;
-    writer_->Flush();
+    const bool due = request || Clock::now() - last_flush_ >= kFlushPeriod;
+    if (due || !waits_for_parent_ || queue_.GetStatistics().Size >= kMaxWaitingText) WriteData();
+    if (!due) return;
+    if (!waits_for_parent_) writer_->Flush();
     last_flush_ = Clock::now();
   });
   if (request) queue_.CompleteFlush(*request);
 }
 
 void LogScopeBackend::WriteData() {
-  if (waits_for_parent_) waits_for_parent_ = !writer_->Open();
-  if (waits_for_parent_ && queue_.GetStatistics().Size < kMaxWaitingText) return;
+  if (waits_for_parent_) {
+    // A child with nothing to write leaves the files to others.
+    if (queue_.GetStatistics().Size == 0) return;
+    waits_for_parent_ = !writer_->Open();
+    if (waits_for_parent_ && CanGoOnWaitingForParent()) return;
+  }
   for (int count = 0; count < kMaxBatchesPerTurn; ++count) {
     Batch batch = queue_.Take();
     if (batch.Empty()) return;
-    writer_->Write(batch);
+    waits_for_parent_ ? writer_->WriteForked(batch) : writer_->Write(batch);
     queue_.Recycle(std::move(batch));
   }
+}
+
+bool LogScopeBackend::CanGoOnWaitingForParent() const {
+  return Clock::now() < parents_deadline_.load() && queue_.GetStatistics().Size < kMaxWaitingText;
 }
 
 // Properties

@@ -17,8 +17,9 @@ namespace Logging {
 // channel's writer. A critical event and FlushBuffers return when all that came before them is in
 // the file.
 //
-// In a forked child, lines wait in memory, up to 1 MiB, until the parent has let go of the files; a
-// critical event does not wait for that.
+// A forked child first gives its parent 3 seconds to let go of the files, and keeps its lines in
+// memory meanwhile; a critical event does not wait for that. After that time, at 1 MiB and at its
+// end it writes them to a file that all such children share, until it can have the parent's.
 class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
  public:
   class LogWriter;
@@ -52,6 +53,7 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   LoggingResult StartWriter();
   TextQueue::Ticket RequestFlush();
   void WriteData();
+  bool CanGoOnWaitingForParent() const;
   void TraceStatistics();
 
   std::string home_dir_;
@@ -61,6 +63,7 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   std::atomic<uint32_t> read_count_ = 0;
   std::atomic<bool> takes_self_trace_ = false;
   std::atomic<bool> waits_for_parent_ = false;
+  std::atomic<Clock::time_point> parents_deadline_ = Clock::time_point();
   Clock::time_point statistics_time_ = Clock::now();
 
   // The manager's thread uses these, and never Config: that is replaced while the old writer still

@@ -22,6 +22,13 @@ using LogScopeTest = LogFilesTest;
 constexpr auto kPlain = LogScopeConfig::kPlain;
 constexpr auto kGzip = LogScopeConfig::kChunkedGzip;
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kSanitized = true;
+#else
+constexpr bool kSanitized = false;
+#endif
+constexpr char kCannotFork[] = "the sanitizer's own locks stay taken in the child";
+
 TEST_F(LogScopeTest, WritesAndFlushesUnasked) {
   Tune(Scope(kGzip));
   Write("line");
@@ -139,9 +146,7 @@ TEST_F(LogScopeTest, AWriterWhoWaitsForTheFilesCannotHaveThemInARotation) {
 }
 
 TEST_F(LogScopeTest, AForkedChildWaitsForNothingOfItsParent) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  GTEST_SKIP() << "the sanitizer's own locks stay taken in the child";
-#endif
+  if (kSanitized) GTEST_SKIP() << kCannotFork;
   for (int round = 0; round < 6; ++round) {
     const std::string last = round % 2 == 0 ? "child" : "parent";
     ASSERT_EQ(Shell("\"$WRITER\" fork " + last), 0);
@@ -151,6 +156,23 @@ TEST_F(LogScopeTest, AForkedChildWaitsForNothingOfItsParent) {
     // Here both write at the same time.
     EXPECT_NE(Read("file.log").find("C00000000: child\n"), std::string::npos);
     ASSERT_EQ(Shell("rm *"), 0);
+  }
+}
+
+TEST_F(LogScopeTest, WhatChildrenLogWhileTheirParentKeepsTheFilesStandsBesideThem) {
+  if (kSanitized) GTEST_SKIP() << kCannotFork;
+  constexpr int kLines = 20'000;  // Together more than a child keeps in memory.
+  std::string expected;
+  for (int line = 0; line < kLines; ++line) {
+    expected += std::string(60, '.') + std::to_string(line) + '\n';
+  }
+  ASSERT_EQ(Shell("\"$WRITER\" children " + std::to_string(kLines)), 0);
+  EXPECT_EQ(Gunzip("chain.0.log.gz"), "parent\nparent\n");
+  for (const std::string scope : {"text", "chain", "rotated"}) {
+    std::string text = Read(scope + ".forked.log");
+    const size_t late = text.find("late\n");
+    ASSERT_NE(late, std::string::npos) << scope;
+    EXPECT_TRUE(text.erase(late, 5) == expected) << scope;
   }
 }
 

@@ -15,6 +15,8 @@ namespace Logging {
 namespace {
 
 constexpr size_t kMaxNameLength = 255;
+// A child that ends must not wait long for whoever keeps the children's file locked.
+constexpr uint32_t kForkedTimeout = 1000;
 // How many numbers may be missing before the search for more files ends: without a limit on the
 // number of files, it would have four billion to try.
 constexpr uint32_t kMaxMissingFiles = 1000;
@@ -33,7 +35,16 @@ LogWriter::LogWriter(std::string home, LogScopeBackend& backend)
       max_files_(backend.GetConfig().MaxFiles) {}
 
 std::string LogWriter::GenerateName(uint32_t number) const {
-  return (prefix_ + '.' + std::to_string(number) + '.' + extension_).substr(0, kMaxNameLength);
+  return BuildName(std::to_string(number));
+}
+
+void LogWriter::WriteForked(Batch& batch) {
+  forked_.Append(home_ + BuildName("forked"), batch.GetNextChunk(SIZE_MAX),
+                 {max_size_, one_day_, kForkedTimeout});
+}
+
+std::string LogWriter::BuildName(const std::string& part) const {
+  return (prefix_ + '.' + part + '.' + extension_).substr(0, kMaxNameLength);
 }
 
 int64_t LogWriter::GetSizeLimit() const {

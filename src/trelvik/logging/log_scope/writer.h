@@ -5,6 +5,7 @@
 #include <mutex>
 #include <string>
 
+#include "trelvik/logging/backends/shared_file.h"
 #include "trelvik/logging/log_scope/batch.h"
 #include "trelvik/logging/log_scope/log_scope_backend.h"
 
@@ -27,6 +28,9 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
   virtual void Write(Batch& batch) = 0;
   // Makes all that was written readable in the file.
   virtual void Flush() {}
+  // For a forked child whose parent has file 0: appends to a file beside it that all such children
+  // share.
+  void WriteForked(Batch& batch);
   // The last lines of a file, or all for a count below 1.
   virtual LoggingResult ReadLog(int lines, std::string& text, uint32_t number) = 0;
 
@@ -66,12 +70,14 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
   std::mutex rotation_lock_;
 
  private:
+  std::string BuildName(const std::string& part) const;
   bool RenameLog(uint32_t from, uint32_t to) const;
 
   const std::string home_;
   const std::string prefix_;
   const std::string extension_;
   const bool one_day_;
+  SharedFile forked_;
   std::atomic<uint32_t> max_size_;
   std::atomic<uint32_t> max_files_;
 };

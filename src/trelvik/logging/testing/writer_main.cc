@@ -6,15 +6,20 @@
 //   fork LAST                 forks while threads log to a gzip scope, a plain one and a file; the
 //                             child writes "child" into each and, if it is not the last, the parent
 //                             waits for it and writes "parent"
+//   children COUNT            keeps a log scope of each compression while one child writes the
+//                             lines "...0" and so on into each and exits, and another writes "late"
+//                             and ends without a word once that can be read; then writes "parent"
 
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
@@ -97,6 +102,52 @@ int Fork(bool parent_stays) {
   return status;
 }
 
+// Each has its index as compression.
+constexpr const char* kScopes[] = {"text", "chain", "rotated"};
+
+void LogToScopes(int level, const std::string& text) {
+  for (const char* scope : kScopes) {
+    Log(LOG_TAG, level, Logging::Channel(scope), "%s", text.c_str());
+  }
+}
+
+bool CanReadInAll(const std::string& line) {
+  return std::ranges::all_of(kScopes, [&](const std::string& scope) {
+    std::ifstream file(scope + ".forked.log");
+    for (std::string found; std::getline(file, found);) {
+      if (found == line) return true;
+    }
+    return false;
+  });
+}
+
+int Children(int count) {
+  for (uint32_t compression = 0; compression < std::size(kScopes); ++compression) {
+    Logging::LogScopeConfig config;
+    config.Flags = 0;
+    config.MaxSize = Logging::kNoLimit;
+    config.Compression = compression;
+    Logging::TuneChannel(kScopes[compression], config);
+  }
+  LogToScopes(Logging::kCritical, "parent");
+  if (fork() == 0) {
+    alarm(20);
+    for (int line = 0; line < count; ++line)
+      LogToScopes(Logging::kInformation, std::string(60, '.') + std::to_string(line));
+    std::exit(0);
+  }
+  if (fork() == 0) {
+    alarm(20);
+    LogToScopes(Logging::kInformation, "late");
+    while (!CanReadInAll("late")) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    _exit(0);
+  }
+  int failures = 0;
+  for (int status = 0; wait(&status) > 0;) failures += status != 0;
+  LogToScopes(Logging::kCritical, "parent");
+  return failures;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -110,5 +161,6 @@ int main(int argc, char** argv) {
   if (mode == "crash") Crash(words.at(1));
   if (mode == "exit") Exit();
   if (mode == "fork") return Fork(words.at(1) != "child");
+  if (mode == "children") return Children(std::stoi(words.at(1)));
   return 0;
 }
