@@ -105,16 +105,15 @@ LoggingResult LogScopeBackend::StartWriter() {
 
 void LogScopeBackend::StopChannel() {
   if (!writer_) return;
-  FlushBuffers();
+  FlushIfPossible();
   // That flush may have been the one to open the file, and have rescued text from it.
-  if (queue_.GetStatistics().Size > 0) FlushBuffers();
+  if (queue_.GetStatistics().Size > 0) FlushIfPossible();
   // A parent that is just ending gives its files up in a moment.
   for (int count = 0; count < kMaxPausesForParent && waits_for_parent_; ++count) {
     if (queue_.GetStatistics().Size == 0) break;
     std::this_thread::sleep_for(kPauseForParent);
-    FlushBuffers();
+    FlushIfPossible();
   }
-  parents_deadline_ = Clock::time_point();
   if (waits_for_parent_) FlushBuffers();
   queue_.Close();
   LogScopeManager::Remove(*this);
@@ -130,7 +129,7 @@ void LogScopeBackend::HandleEvent(LogEvent& event) {
   AppendString(line_);
   if (!OnChannelThread()) queue_.WaitForRoom();
   TraceStatistics();
-  if (event.GetCommonData().Level >= kCritical) FlushBuffers();
+  if (event.GetCommonData().Level >= kCritical) FlushIfPossible();
 }
 
 void LogScopeBackend::AppendString(std::string_view text) {
@@ -159,6 +158,11 @@ void LogScopeBackend::TraceStatistics() {
 }
 
 void LogScopeBackend::FlushBuffers() {
+  parents_deadline_ = Clock::time_point();
+  FlushIfPossible();
+}
+
+void LogScopeBackend::FlushIfPossible() {
   const TextQueue::Ticket ticket = RequestFlush();
   if (!OnChannelThread()) queue_.WaitForFlush(ticket);
 }

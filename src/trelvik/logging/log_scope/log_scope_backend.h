@@ -18,8 +18,9 @@ namespace Logging {
 // the file.
 //
 // A forked child first gives its parent 3 seconds to let go of the files, and keeps its lines in
-// memory meanwhile; a critical event does not wait for that. After that time, at 1 MiB and at its
-// end it writes them to a file that all such children share, until it can have the parent's.
+// memory meanwhile; a critical event does not wait for that. After that time, at 1 MiB, at its
+// end and when FlushBuffers asks for it, it writes them to a file that all such children share,
+// until it can have the parent's.
 class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
  public:
   class LogWriter;
@@ -51,6 +52,8 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
 
   void ChoosePrefix();
   LoggingResult StartWriter();
+  // Without ending a child's wait for its parent.
+  void FlushIfPossible();
   TextQueue::Ticket RequestFlush();
   void WriteData();
   bool CanGoOnWaitingForParent() const;

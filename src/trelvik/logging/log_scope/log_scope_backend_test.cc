@@ -170,9 +170,12 @@ TEST_F(LogScopeTest, WhatChildrenLogWhileTheirParentKeepsTheFilesStandsBesideThe
   EXPECT_EQ(Gunzip("chain.0.log.gz"), "parent\nparent\n");
   for (const std::string scope : {"text", "chain", "rotated"}) {
     std::string text = Read(scope + ".forked.log");
-    const size_t late = text.find("late\n");
-    ASSERT_NE(late, std::string::npos) << scope;
-    EXPECT_TRUE(text.erase(late, 5) == expected) << scope;
+    for (const std::string line : {"late\n", "flushed\n"}) {
+      const size_t place = text.find(line);
+      ASSERT_NE(place, std::string::npos) << scope << ' ' << line;
+      text.erase(place, line.size());
+    }
+    EXPECT_TRUE(text == expected) << scope;
   }
 }
 

@@ -8,7 +8,8 @@
 //                             waits for it and writes "parent"
 //   children COUNT            keeps a log scope of each compression while one child writes the
 //                             lines "...0" and so on into each and exits, and another writes "late"
-//                             and ends without a word once that can be read; then writes "parent"
+//                             and ends without a word once that can be read; a third writes
+//                             "flushed", flushes and ends so; then writes "parent"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -140,6 +141,12 @@ int Children(int count) {
     alarm(20);
     LogToScopes(Logging::kInformation, "late");
     while (!CanReadInAll("late")) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    _exit(0);
+  }
+  if (fork() == 0) {
+    alarm(20);
+    LogToScopes(Logging::kInformation, "flushed");
+    Logging_FlushBuffers();
     _exit(0);
   }
   int failures = 0;
