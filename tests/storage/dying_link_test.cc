@@ -1,5 +1,7 @@
 // Links that die in ways of which nobody is told, and that die again and again.
 
+#include <unistd.h>
+
 #include "libkiv_io/format.h"
 #include "tests/storage/testing/storage_test_base.h"
 
@@ -27,6 +29,7 @@ IN_BOTH_VERSIONS(DyingLinksInBoth, DyingLinks);
 
 // As after a changed network, or in a router that has forgotten the connection.
 TEST_P(DyingLinksInBoth, ARequestOutlivesALinkWhosePacketsAreLost) {
+  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
   StartWithFiles();
   ShortenLinkTimeout(client_);
   ASSERT_EQ(Stat(), 0);
@@ -38,6 +41,7 @@ TEST_P(DyingLinksInBoth, ARequestOutlivesALinkWhosePacketsAreLost) {
 }
 
 TEST_P(DyingLinksInBoth, AWriteOutlivesALinkWhosePacketsAreLost) {
+  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
   Start();
   ShortenLinkTimeout(client_);
   const std::string data = RandomBytes(12 * kMiB);

@@ -140,7 +140,10 @@ class Version2Test(unittest.TestCase):
     def test_a_stranded_link_gives_no_sign_of_life_and_a_new_one_works(self):
         client = self.start()
         self.assertEqual(client.call(DIRLIST, LIST_ONE)[:2], b"\0\0")
-        self.service.strand_connections()
+        try:
+            self.service.strand_connections()
+        except PermissionError:
+            self.skipTest("this host lets only root make a socket deaf")
         client.send(DIRLIST, LIST_ONE, seq=1)
         client.sock.settimeout(0.5)
         self.assertRaises(TimeoutError, client.answer)

@@ -115,6 +115,7 @@ TEST_F(PosixRemoval, WhatComesAndGoesMeanwhileIsNoFailure) {
 }
 
 TEST_F(PosixRemoval, AnotherUserCannotLeadItOutOfTheTree) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   Shell("chmod 755 . && mkdir precious tree && touch precious/file && chown 65534 tree");
   const std::string tree = temp_ / "tree/", precious = temp_ / "precious";
   const std::string folder = tree + "folder", link = tree + "link";
@@ -128,7 +129,6 @@ TEST_F(PosixRemoval, AnotherUserCannotLeadItOutOfTheTree) {
       rename((folder + "/below").c_str(), (tree + "moved").c_str());
     }
   });
-  if (!other) GTEST_SKIP() << "needs a second user";
   const auto end = std::chrono::steady_clock::now() + 1s;
   while (std::chrono::steady_clock::now() < end) Remove(u"tree", /*keep_top=*/true);
   EXPECT_EQ(Shell("ls precious"), "file\n");
