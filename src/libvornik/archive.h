@@ -189,7 +189,7 @@ TRELVIK_EXPORT uint32_t archive_get_mode(const archive* ar);
 TRELVIK_EXPORT uint32_t archive_get_file_id(const archive* ar);
 TRELVIK_EXPORT uint32_t archive_get_dir_features(const archive* ar);
 TRELVIK_EXPORT uint32_t archive_get_slice_cnt(const archive* ar);
-// The end of the archive's address space, and the bytes in it that occupy no storage.
+// All that the archive consists of, and the bytes of it that occupy no storage.
 TRELVIK_EXPORT uint64_t archive_get_size(const archive* ar);
 TRELVIK_EXPORT uint64_t archive_get_deallocated_space(const archive* ar);
 TRELVIK_EXPORT const char* archive_get_name(const archive* ar);

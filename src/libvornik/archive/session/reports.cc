@@ -108,7 +108,7 @@ std::string describe_flags(archive* ar) {
 
 }  // namespace
 
-uint64_t headers_size(archive* ar) {
+uint64_t headers_size(const archive* ar) {
   const ar_position& position = *ar->position;
   if (position.first_ci_offs == AR_NO_OFFSET) return 0;
   const ar_ci& committed = position.committed;
@@ -125,10 +125,14 @@ uint64_t headers_size(archive* ar) {
   return size;
 }
 
-uint64_t reserved_size(archive* ar) {
+uint64_t reserved_size(const archive* ar) {
   const ar_io& io = *ar->io;
   if (!ar_io_is_object_storage(&io)) return 0;
   return io.data_area_start - io.meta_area_end + io.split_size - headers_size(ar);
+}
+
+uint64_t archive_get_size(const archive* ar) {
+  return ar_io_get_archive_size(ar->io.get()) - reserved_size(ar);
 }
 
 void archive_get_space_usage(archive* ar, ar_space_usage* usage) {
@@ -144,7 +148,7 @@ void archive_get_space_usage(archive* ar, ar_space_usage* usage) {
 }
 
 int check_space_usage(archive* ar, uint64_t total) {
-  const uint64_t difference = ar_io_get_archive_size(ar->io.get()) - reserved_size(ar) - total;
+  const uint64_t difference = archive_get_size(ar) - total;
   if (difference == 0) return 0;
   kiv_log(KIV_LOG_ERROR, "ar#%u: space usage mismatch (%+" PRId64 " bytes)", ar->io->id,
           static_cast<int64_t>(difference));
@@ -202,7 +206,7 @@ std::string archive_describe(archive* ar) {
                     "%s uuid=%s type=%s features=%s",
                     ar_mode_to_string(io.mode), ar_io_reopen_enabled(&io) ? 1 : 0,
                     io.retry.timeout_ms, committed.reuse_seq, committed.commit_seq,
-                    describe_chain_start(ar).c_str(), ar_io_get_archive_size(&io),
+                    describe_chain_start(ar).c_str(), archive_get_size(ar),
                     describe_limits(io).c_str(), hex_encode(ar->position->uuid).c_str(),
                     type.empty() ? "(null)" : type.c_str(), describe_flags(ar).c_str());
 }

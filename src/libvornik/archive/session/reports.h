@@ -10,8 +10,8 @@
 
 // The bytes of the first and the current header with their commit pages, and on object storage
 // those that no page will ever use.
-TRELVIK_EXPORT uint64_t headers_size(archive* ar);
-TRELVIK_EXPORT uint64_t reserved_size(archive* ar);
+TRELVIK_EXPORT uint64_t headers_size(const archive* ar);
+TRELVIK_EXPORT uint64_t reserved_size(const archive* ar);
 
 // Logs and gives AR_ERR_INVALID_PARAMS unless `total` accounts for the whole archive.
 TRELVIK_EXPORT int check_space_usage(archive* ar, uint64_t total);

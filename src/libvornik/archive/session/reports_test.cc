@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "libkiv_io/format.h"
 #include "libkiv_io/testing/captured_log.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/test_archive.h"
@@ -45,6 +46,22 @@ CO_TEST(Reports, TheUsageAccountsForEveryByteOfTheFile) {
   EXPECT_EQ(check_space_usage(ar, usage.total), 0);
   EXPECT_EQ(check_space_usage(ar, usage.total + 4096), AR_ERR_INVALID_PARAMS);
   EXPECT_THAT(log.Lines(), ElementsAre(HasSubstr("space usage mismatch (-4096 bytes)")));
+}
+
+// On object storage, data begins 1 EiB behind the metadata.
+CO_TEST(Reports, TheSizeLeavesOutWhatNoPageWillEverUse) {
+  for (const Storage kind : {Storage::kFolder, Storage::kObjects}) {
+    SCOPED_TRACE(kind);
+    const TestStorage storage(kind);
+    TestArchive ar(storage);
+    EXPECT_EQ(archive_get_size(ar), 0);
+    BackUp(ar, {{"item", Noise(3 << 20)}});
+    ar.Reopen(AR_MODE_READONLY);
+    size_t stored = 0;
+    for (const auto& [name, bytes] : storage.Files()) stored += bytes.size();
+    EXPECT_EQ(archive_get_size(ar) - archive_get_deallocated_space(ar), stored);
+    EXPECT_THAT(archive_describe(ar), HasSubstr(kiv_format(" size=0/%zu", archive_get_size(ar))));
+  }
 }
 
 CO_TEST(Reports, TheMaskSelectsTheStatisticsAndAReaderHasFewer) {

@@ -63,7 +63,6 @@ uint32_t archive_get_dir_features(const archive* ar) { return ar->io->features; 
 ar_io_dir* archive_get_dir(const archive* ar) { return ar->io->dir; }
 const char* archive_get_name(const archive* ar) { return ar->io->name.c_str(); }
 const char* archive_get_path(const archive* ar) { return ar->io->path.c_str(); }
-uint64_t archive_get_size(const archive* ar) { return ar_io_get_archive_size(ar->io.get()); }
 
 uint64_t archive_get_bytes_written(const archive* ar) {
   return ar_io_get_bytes_written(ar->io.get());
