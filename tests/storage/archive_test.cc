@@ -192,6 +192,20 @@ TEST_P(BackupsInBoth, ACloseBehindTheCallersDeadlineGivesTheLockBack) {
   EXPECT_EQ(AddBackup("more"), 0);
 }
 
+TEST_P(BackupsInBoth, ACallersDeadlineEndsNoCallOnAnOpenArchive) {
+  Start();
+  In([&] {
+    OpenArchive ar(client_, AR_MODE_APPEND | AR_OPEN_CREATE);
+    EXPECT_EQ(BackUp(ar, first_), 0);
+    kiv_co_ctx_set_timeout_(1);
+    kiv_co_sleep(5);
+    EXPECT_EQ(BackUp(ar, second_), 0);
+    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    EXPECT_GE(Count("punch_holes"), 1);
+    EXPECT_TRUE(Restore(ar, 2, 0, second_.size()) == second_);
+  });
+}
+
 TEST_P(BackupsInBoth, ACertificateRevokedInTheMiddleIsNamed) {
   Start();
   orvel_file* file = Open("/1/a");

@@ -111,6 +111,7 @@ int keep_whole_objects(archive* ar, page_ranges* freed) {
 
 // A failure of the storage here is no write error: all that the archive needs is still there.
 int release_idle_space(archive* ar) {
+  const kiv_co_ctx_scope without_callers_deadline(ar->io->context.get());
   const ar_transaction transaction(ar);
   const std::lock_guard allocator(ar->space->mutex);
   const bool objects = ar_io_is_object_storage(ar->io.get());
