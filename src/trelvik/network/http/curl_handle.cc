@@ -1,5 +1,7 @@
 #include "trelvik/network/http/curl_handle.h"
 
+#include <sys/socket.h>
+
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -79,6 +81,8 @@ Handle::Handle() : easy_(MakeEasyHandle()), progress_(easy_) {
   Set(CURLOPT_HEADERFUNCTION, HeaderCallback);
   Set(CURLOPT_HEADERDATA, this);
   Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocketCallback);
+  Set(CURLOPT_OPENSOCKETDATA, this);
   Set(CURLOPT_XFERINFOFUNCTION, ProgressCallback);
   Set(CURLOPT_XFERINFODATA, this);
   Set(CURLOPT_NOPROGRESS, 0L);
@@ -118,7 +122,9 @@ CURLcode Handle::Perform(TransportResult& result) {
   PreferReachedAddress();
   progress_.Start();
   result_ = CURLE_OK;
+  socket_error_ = 0;
   const CURLcode code = result_ = curl_easy_perform(easy_);
+  if (code == CURLE_COULDNT_CONNECT && socket_error_ != 0) return CURLE_FAILED_INIT;
   if (code == CURLE_OPERATION_TIMEDOUT) {
     const RequestProgress::Stage stage = progress_.GetStage();
     if (stage == RequestProgress::Stage::Connecting) return CURLE_COULDNT_CONNECT;
@@ -160,6 +166,16 @@ size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self)
   return size * count;
 } catch (const std::bad_alloc&) {
   return CURL_WRITEFUNC_ERROR;
+}
+
+// What fails in here, such as for lack of descriptors, libcurl would tell as a peer out of reach.
+curl_socket_t Handle::OpenSocketCallback(void* self, curlsocktype, curl_sockaddr* address) {
+  const int type = address->socktype | SOCK_CLOEXEC;
+  const int descriptor = socket(address->family, type, address->protocol);
+  // A machine without IPv6 refuses that family, and the next address may do.
+  const bool has_family = errno != EAFNOSUPPORT;
+  if (descriptor < 0 && has_family) static_cast<Handle*>(self)->socket_error_ = errno;
+  return descriptor < 0 ? CURL_SOCKET_BAD : descriptor;
 }
 
 // libcurl calls it at least once a second.
@@ -216,6 +232,10 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       const int reason = error == 0 || error == EINPROGRESS ? ETIMEDOUT : static_cast<int>(error);
       return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port), proxy_);
     }
+    case CURLE_FAILED_INIT:
+      if (socket_error_ == 0) return {};
+      return Network::ExplainNoConnection(socket_error_, Network::JoinHostAndPort(host, port),
+                                          proxy_);
     case CURLE_OPERATION_TIMEDOUT:
       return progress_.Explain();
     case CURLE_PEER_FAILED_VERIFICATION:

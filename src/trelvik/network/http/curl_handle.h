@@ -45,7 +45,8 @@ class Handle : Common::NonCopyable {
   // Runs one transfer. `result` gets the headers and the body as far as they came and, on success,
   // status and total time. A time-out before any connection was made is told as a name that does
   // not resolve, or as CURLE_COULDNT_CONNECT: a firewall that drops is no different from one that
-  // rejects. A transfer that takes long logs what it is waiting for.
+  // rejects. CURLE_FAILED_INIT says that this machine gave no socket. A transfer that takes long
+  // logs what it is waiting for.
   CURLcode Perform(TransportResult& result);
 
   // The server that was asked last. After a redirect, no more of its address may be told: that may
@@ -71,6 +72,7 @@ class Handle : Common::NonCopyable {
 
  private:
   static size_t HeaderCallback(char* data, size_t size, size_t count, void* handle);
+  static curl_socket_t OpenSocketCallback(void* handle, curlsocktype, curl_sockaddr* address);
   static int ProgressCallback(void* handle, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
 
   // What libcurl has to connect to: the proxy, if there is one.
@@ -86,6 +88,7 @@ class Handle : Common::NonCopyable {
   HeaderMap* headers_ = nullptr;      // of the running transfer
   RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
+  int socket_error_ = 0;  // why this machine gave the last transfer no socket
   char error_text_[CURL_ERROR_SIZE] = {};
   std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> addresses_{nullptr,
                                                                          curl_slist_free_all};
