@@ -31,37 +31,58 @@ function(trelvik_compile_by_folders name)
   endforeach()
 endfunction()
 
-# trelvik_room(<name> STATIC|SHARED [USES <room>...] [LIBRARIES <outside library>...]
+# trelvik_room(<name> STATIC|SHARED [OBJECTS] [USES <room>...] [LIBRARIES <outside library>...]
 #              [FOLDERS "<folder>: <folder it uses>..."...])
 #
 # USES names the only rooms whose headers this one may include. FOLDERS lists the room's folders
 # from the ground up: each may include those named beside it, what they use, and the headers of the
 # folders that it lies in; the room's own folder has its place in that order only if it is listed,
 # as ".". tests/house checks both.
-# A shared room exports what is marked TRELVIK_EXPORT and nothing else.
+# A shared room exports what is marked TRELVIK_EXPORT and nothing else. OBJECTS adds the target
+# <name>_objects, for tests and other programs that include the room's private headers. They link it
+# in the library's place; the objects of the rooms below that have them come with it.
 function(trelvik_room name kind)
-  cmake_parse_arguments(arg "" "" "USES;LIBRARIES;FOLDERS" ${ARGN})
+  cmake_parse_arguments(arg "OBJECTS" "" "USES;LIBRARIES;FOLDERS" ${ARGN})
   trelvik_find_sources(sources)
   list(FILTER sources EXCLUDE REGEX ${trelvik_test_sources})
-  add_library(${name} ${kind} ${sources})
+  if(arg_OBJECTS)
+    set(compiled ${name}_objects)
+    add_library(${compiled} OBJECT ${sources})
+    add_library(${name} ${kind} $<TARGET_OBJECTS:${compiled}>)
+    # For a program that would hold both, CMake stops: "FORM_OF_<name> … does not agree".
+    set_target_properties(${compiled} PROPERTIES POSITION_INDEPENDENT_CODE ON
+                                                 INTERFACE_FORM_OF_${name} objects)
+    set_target_properties(${name} PROPERTIES COMPATIBLE_INTERFACE_STRING FORM_OF_${name}
+                                             INTERFACE_FORM_OF_${name} library)
+  else()
+    set(compiled ${name})
+    add_library(${name} ${kind} ${sources})
+  endif()
   # Outside the tree, a library's user needs only our other libraries.
   get_property(libraries GLOBAL PROPERTY TRELVIK_LIBRARIES)
   foreach(used IN LISTS arg_USES arg_LIBRARIES)
+    if(arg_OBJECTS AND TARGET ${used}_objects)
+      # By itself, CMake hands on what the objects below need, but not the objects.
+      target_link_libraries(${compiled} PUBLIC ${used}_objects)
+      target_sources(${compiled} INTERFACE $<TARGET_OBJECTS:${used}_objects>)
+    elseif(arg_OBJECTS)
+      target_link_libraries(${compiled} PUBLIC ${used})
+    endif()
     if(kind STREQUAL SHARED AND NOT used IN_LIST libraries)
       set(used $<BUILD_INTERFACE:${used}>)
     endif()
     target_link_libraries(${name} PUBLIC ${used})
   endforeach()
-  trelvik_compile_by_folders(${name} ${sources})
+  trelvik_compile_by_folders(${compiled} ${sources})
   if(kind STREQUAL SHARED)
     set_property(GLOBAL APPEND PROPERTY TRELVIK_LIBRARIES ${name})
     set_target_properties(${name} PROPERTIES VERSION ${PROJECT_VERSION}
                                              SOVERSION ${PROJECT_VERSION_MAJOR})
     target_compile_features(${name} PUBLIC cxx_std_20)
-    set_target_properties(${name} PROPERTIES CXX_VISIBILITY_PRESET hidden
-                                             VISIBILITY_INLINES_HIDDEN ON)
+    set_target_properties(${compiled} PROPERTIES CXX_VISIBILITY_PRESET hidden
+                                                 VISIBILITY_INLINES_HIDDEN ON)
     # A library's calls of its own exported functions need no detour through the dynamic linker.
-    target_compile_options(${name} PRIVATE -fno-semantic-interposition)
+    target_compile_options(${compiled} PRIVATE -fno-semantic-interposition)
     target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions)
     # A library must not count on its program for a symbol: mold would let that pass, and GNU ld
     # only where the program happens to have it. Clang's sanitizers do count on the program.
