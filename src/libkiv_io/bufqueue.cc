@@ -6,13 +6,16 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/checksum.h"
 #include "libkiv_io/format.h"
-#include "libkiv_io/internal/block_pool.h"
 #include "libkiv_io/internal/io_vector.h"
 #include "libkiv_io/memory.h"
+#include "libkiv_io/recycled_memory.h"
 
 namespace {
 
 using Bytes = std::span<const std::byte>;
+
+// The segments that a large copy is put into.
+constexpr std::size_t kBlockSize = 64 * 1024;
 
 // Counts bytes that are about to be added.
 void grow(bufqueue& queue, std::size_t size) {
@@ -29,14 +32,13 @@ void announce_space(const bufqueue& queue) {
 }
 
 std::shared_ptr<std::byte[]> allocate(std::size_t size) {
-  if (size == kiv::kBlockSize) return kiv::take_block();
+  if (size == kBlockSize) return kiv_recycled_alloc(size);
   return {static_cast<std::byte*>(kiv_malloc(size)), kiv_deleter()};
 }
 
 // Appends an empty segment with room for all of `wanted` bytes, or for a whole block of them.
 void add_room(bufqueue& queue, std::size_t wanted) {
-  const std::size_t size =
-      std::min(std::max<std::size_t>(wanted, queue.chunk_size), kiv::kBlockSize);
+  const std::size_t size = std::min(std::max<std::size_t>(wanted, queue.chunk_size), kBlockSize);
   auto memory = allocate(size);
   std::byte* start = memory.get();
   queue.segments.push_back({std::move(memory), {start, start}, {start, size}});

@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "libkiv_io/format.h"
+#include "libkiv_io/memory.h"
 #include "liborvel_client/memory/budget.h"
 #include "liborvel_client/memory/rlimit.h"
 #include "liborvel_client/memory_limit.h"
@@ -47,6 +48,19 @@ TEST_F(Appending, ContinuesAnExistingFileAndEndsARequestAtTheWindow) {
   ASSERT_EQ(Sync(file), 0);
   EXPECT_TRUE(Stored("/1/a") == "old" + data);
   EXPECT_EQ(service_->Log("append")[1]["offset"].asUInt64(), 3 + 10 * kMiB);
+}
+
+TEST_P(AppendingInBoth, HoldsNoMemoryForDataOnceItsFilesAreClosed) {
+  Start(R"({"gateway": {"durable_lag": 67108864}})");
+  ASSERT_EQ(Connect(), 0);
+  const auto held = [before = kiv_malloc_stats().bytes] {
+    return (kiv_malloc_stats().bytes - before) / static_cast<int64_t>(kMiB);
+  };
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, RandomBytes(16 * kMiB)), 0);
+  EXPECT_GT(held(), 8);
+  ASSERT_EQ(Close(file), 0);
+  EXPECT_TRUE(Eventually([&] { return held() < 2; }));
 }
 
 TEST_F(Appending, SurvivesALinkThatIsCutAtRandomAndAcknowledgementsThatGoAstray) {

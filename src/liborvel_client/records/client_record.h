@@ -17,6 +17,7 @@
 #include "liborvel_client/client.h"
 #include "liborvel_client/identity/secret_text.h"
 #include "liborvel_client/identity/subject.h"
+#include "liborvel_client/memory/idle_share.h"
 #include "liborvel_client/records/metrics.h"
 #include "liborvel_client/records/protocol.h"
 #include "liborvel_client/session/session.h"
@@ -99,6 +100,7 @@ struct orvel_client : poisoned_when_freed {
   std::unique_ptr<orvel_protocol> (*make_protocol)(orvel_client&, const orvel_srv_info&) = nullptr;
 
   unsigned open_files = 0;
+  orvel_idle_share idle_share;            // For their data.
   std::multiset<std::string> open_paths;  // Of the handles that orvel_file_open has made.
   orvel_metrics metrics;
 };

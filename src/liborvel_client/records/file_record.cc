@@ -8,6 +8,9 @@
 
 namespace {
 
+// What a file reads at once, or has taken from its writer and not sent yet, and a little more.
+constexpr size_t kInTransit = 6 << 20;
+
 unsigned files_made = 0;
 
 }  // namespace
@@ -16,13 +19,16 @@ orvel_file::orvel_file(orvel_client& its_client, std::string url, bool for_writi
     : client(its_client),
       path(std::move(url)),
       writable(for_writing),
+      memory_need(kInTransit + (for_writing ? its_client.unconfirmed_queue_size : 0)),
       log_tag(kiv_format("cl#%u.f#%u", client.session.did, ++files_made)) {
   ++client.open_files;
+  client.idle_share.add(memory_need);
   kiv_co_log(KIV_LOG_DEBUG, "%s: orvel_file is %p", tag(), this);
 }
 
 orvel_file::~orvel_file() {
   --client.open_files;
+  client.idle_share.sub(memory_need);
   if (open_path) client.open_paths.erase(*open_path);
 }
 

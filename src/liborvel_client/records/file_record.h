@@ -38,6 +38,7 @@ struct orvel_file : poisoned_when_freed {
   orvel_client& client;
   const std::string path;  // The URL, for the log.
   const bool writable;
+  const size_t memory_need;  // What its data may take at once.
   bool is_proxy = false;
   std::string log_tag;
   std::optional<std::multiset<std::string>::iterator> open_path;  // Among the client's.

@@ -24,6 +24,5 @@ struct msr_bytes {
 TRELVIK_EXPORT msr_bytes msr_alloc_bytes(size_t size);
 TRELVIK_EXPORT msr_bytes msr_copy_bytes(std::string_view bytes);
 
-// The same at the start of a page. The memory is recycled: at a gigabyte a second, fresh pages cost
-// more than the encryption.
+// The same at the start of a page, in recycled memory.
 TRELVIK_EXPORT msr_bytes alloc_aligned_shbuf(size_t size);
