@@ -60,8 +60,9 @@ int Write(archive* ar, const std::string& data) {
 }
 
 int BackUp(archive* ar, const std::string& data) {
-  if (archive_slice_unfinished(ar)) return archive_slice_cleanup(ar);
-  if (int result = archive_slice_create(ar, AR_SLICE_FULL)) return result;
+  const int begun = archive_slice_unfinished(ar) ? archive_slice_cleanup(ar)
+                                                 : archive_slice_create(ar, AR_SLICE_FULL);
+  if (begun != 0) return begun;
   if (int result = Write(ar, data)) return result;
   if (int result = archive_slice_finish(ar)) return result;
   return archive_commit(ar);
@@ -120,15 +121,14 @@ class Backups : public StorageTest {
 
 IN_BOTH_VERSIONS(BackupsInBoth, Backups);
 
-TEST_P(BackupsInBoth, DISABLED_AFullAccountCanBeEmptied) {
+TEST_P(BackupsInBoth, AFullAccountCanBeEmptied) {
   FillAccount();
   EXPECT_EQ(Use(AR_MODE_APPEND, [](archive* ar) { return archive_slice_rm(ar, 1, nullptr); }), 0);
   EXPECT_EQ(AddBackup(first_), 0);
   EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
 }
 
-TEST_F(Backups, DISABLED_ARestoreGoesOnWhileAFullAccountIsEmptied) {
-  version_ = kOrvelProtoV2;
+TEST_P(BackupsInBoth, ARestoreGoesOnWhileAFullAccountGetsItsTailBack) {
   FillAccount();
   orvel_client* writer = NewClient();
   orvel_client* reader = NewClient();
@@ -139,16 +139,19 @@ TEST_F(Backups, DISABLED_ARestoreGoesOnWhileAFullAccountIsEmptied) {
     {
       OpenArchive ar(writer, AR_MODE_APPEND);
       ASSERT_EQ(ar.result(), 0);
-      EXPECT_EQ(archive_punch_holes(ar), 0);
-      EXPECT_EQ(ar.Close(), 0);
+      // Version 1 punches nothing while there is a reader.
+      const int expected = version_ == kOrvelProtoV1 ? AR_ERR_NO_SPACE : 0;
+      EXPECT_EQ(BackUp(ar, "more"), expected);
+      EXPECT_EQ(ar.Close(), expected);
     }
     EXPECT_TRUE(Restore(restore, 2, kMiB, 3 * kMiB) == second_.substr(kMiB));
   });
 }
 
-TEST_P(BackupsInBoth, DISABLED_AWriterKilledAfterPunchingTheTailLeavesTheLastCommit) {
+TEST_P(BackupsInBoth, AWriterKilledAfterPunchingTheTailLeavesTheLastCommit) {
   FillAccount();
-  service_->SetFaults(R"([{"request": "append", "code": "0x0098005D"}])");
+  const char* write = version_ == kOrvelProtoV1 ? "append" : "pwrite";
+  service_->SetFaults(kiv_format(R"([{"request": "%s", "code": "0x0098005D"}])", write));
   EXPECT_EQ(AddBackup("more"), AR_ERR_NO_SPACE);
   EXPECT_GE(Count("punch_holes"), 1);
   service_->SetFaults("[]");

@@ -128,13 +128,13 @@ int read_header_without_readers(archive* ar, const ar_found_header& header) {
   return ar_io_lock(io, AR_LOCK_WRITE, &io->error);
 }
 
-int load_archive(archive* ar, const ar_found_header& header, bool is_chosen_commit) {
-  const int loaded = is_chosen_commit && overwrites_later_commits(ar, header)
+int load_archive(archive* ar, const ar_found_header& header) {
+  const int loaded = header.is_chosen && overwrites_later_commits(ar, header)
                          ? read_header_without_readers(ar, header)
                          : archive_hdr_read(ar, header);
   if (loaded != 0) return loaded;
   if (ar_is_readonly(ar)) return 0;
-  if (is_chosen_commit) {
+  if (header.is_chosen) {
     if (const int result = give_up_later_commits(ar, header)) return result;
   }
   ar_space_cache_populate(ar);
@@ -178,7 +178,7 @@ int open_in_directory(archive* ar, const std::string& name, bool create, uint32_
   ar_found_header header;
   const int found = ar_find_header(ar, create, volume, offset, header, &ar->io->error);
   if (found != 0) return found < 0 ? found : start_new_archive(ar);
-  return load_archive(ar, header, volume != AR_ANY_VOLUME || offset != AR_NO_OFFSET);
+  return load_archive(ar, header);
 }
 
 int open_in_file(archive* ar, ar_io_file* file, uint64_t offset) {
@@ -192,7 +192,7 @@ int open_in_file(archive* ar, ar_io_file* file, uint64_t offset) {
   ar_found_header header;
   const int found = ar_hdr_find(ar, *vol_first(io), offset, header, &io->error);
   if (found != 0) return found < 0 ? found : AR_ERR_CORRUPTED;
-  return load_archive(ar, header, false);
+  return load_archive(ar, header);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <vector>
 
+#include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/header_writer.h"
 #include "libvornik/archive/space/space.h"
@@ -89,16 +90,57 @@ int align_file_to_pg(ar_io* io) {
   return 0;
 }
 
+bool punch(ar_io* io, const ar_io_range& part) {
+  const int result = ar_io_punch_hole(io, part.length, part.offset, nullptr);
+  const std::string outcome = result == 0
+                                  ? " has been punched"
+                                  : kiv_format(" stays, err=%d (%s)", result, ar_strerror(result));
+  log_tail(io, "", part.offset, part.offset + part.length, outcome.c_str());
+  return result == 0;
+}
+
+// Gives back the room of a tail that cannot be cut off: an account that it has filled would stay
+// full. The newest checkpoint remains, without which the next open would read all of the tail.
+// `holes` are the parts that were punched: the storage may refuse, such as while there is a reader.
+void punch_tail(ar_io* io, uint64_t start, uint64_t newest_ci, std::vector<ar_io_range>& holes) {
+  std::vector<ar_io_range> parts;
+  if (newest_ci >= start) {
+    parts.push_back({start, newest_ci - start});
+    start = newest_ci + AR_PAGE_SIZE;
+  }
+  parts.push_back({start, io->allocated_size - start});
+  for (const ar_io_range& part : parts) {
+    if (part.length != 0 && punch(io, part)) holes.push_back(part);
+  }
+}
+
 // Afterwards the archive ends at `end` or, if the tail has to stay, at a page border behind it.
-int garbage_tail_discard(ar_io* io, uint64_t end) {
+int garbage_tail_discard(ar_io* io, uint64_t end, const ar_found_header& header,
+                         std::vector<ar_io_range>& holes) {
   const uint64_t size = io->allocated_size;
   if (size <= end) return 0;
   log_tail(io, "has ", end, size, "");
+  // Without volumes the one file only grows. To ask for the exclusive lock would end all reading.
+  if (!ar_io_is_multivolume(io)) {
+    if (!header.is_chosen) punch_tail(io, end, header.newest_ci, holes);
+    return align_file_to_pg(io);
+  }
   const int result = truncate_tail(io, end);
   if (result != 0) return result == AR_ERR_NOT_SUPPORTED ? align_file_to_pg(io) : result;
   log_tail(io, "", end, size, " has been truncated");
   // If the tail held later commits, a power cut must not bring them back half overwritten.
   return ar_io_write_sync(io);
+}
+
+// Enters what lies between the archive's end and `end`: the holes as deallocated, the rest as
+// unused.
+int cover_tail(archive* ar, uint64_t end, std::span<const ar_io_range> holes) {
+  for (const ar_io_range& hole : holes) {
+    const uint64_t hole_end = (hole.offset + hole.length) / AR_PAGE_SIZE * AR_PAGE_SIZE;
+    if (const int result = ar_space_cover_tail(ar, hole.offset)) return result;
+    if (const int result = ar_space_cover_tail(ar, hole_end, true)) return result;
+  }
+  return ar_space_cover_tail(ar, end);
 }
 
 }  // namespace
@@ -117,7 +159,8 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
 
   if (const int result = sync_last_commit(io)) return result;
   if (const int result = remove_left_over_volumes(io, header.volumes)) return result;
-  if (const int result = garbage_tail_discard(io, commit_end)) return result;
+  std::vector<ar_io_range> holes;
+  if (const int result = garbage_tail_discard(io, commit_end, header, holes)) return result;
 
   ar_advance_commit_seq(ar);
   ++ar->position->ci_seq;
@@ -127,5 +170,5 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
 
   const uint64_t end = std::exchange(io->allocated_size, fsize);
   if (end > commit_end) log_tail(io, "", commit_end, end, " has been marked as unused");
-  return ar_space_cover_tail(ar, end);
+  return cover_tail(ar, end, holes);
 }

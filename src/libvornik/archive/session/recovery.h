@@ -9,7 +9,7 @@
 // Lets the archive end at `fsize`, the size in its header.
 //
 // A reader only ignores the rest. A writer first makes the commit durable, since its writer may
-// have been killed before the sync; then it removes the later volumes, cuts the tail off or enters
-// it as unused, and moves the sequences on. The copy of the commit page stays, as unused space that
-// nobody may use before the next commit is durable.
+// have been killed before the sync; then it removes the later volumes, cuts the tail off, punches
+// it or enters it as unused, and moves the sequences on. The copy of the commit page stays, as
+// unused space that nobody may use before the next commit is durable.
 int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header);

@@ -52,23 +52,36 @@ CO_TEST(ArchiveRecovery, AllLeftOverVolumesAreSearchedAndRemoved) {
 }
 
 CO_TEST(ArchiveRecovery, ACheckpointShortensTheSearch) {
-  const TestStorage storage;
-  FaultyDir watched(storage);
-  TestArchive ar(storage);
-  CommitAndCrash(ar, 9000);
-  ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
-  uint64_t read = 0;
-  for (const FaultyDir::Call& call : watched.calls) read += call.op == "read" ? call.length : 0;
-  EXPECT_LT(read, 5u << 20);
-  EXPECT_EQ(CountRawEntries(ar), 50);
-  EXPECT_TRUE(SpaceAddsUp(ar));
+  for (const Storage kind : {Storage::kFolder, Storage::kService}) {
+    SCOPED_TRACE(kind);
+    const TestStorage storage(kind);
+    FaultyDir watched(storage);
+    TestArchive ar(storage);
+    CommitAndCrash(ar, 9000);
+    if (kind == Storage::kService) {
+      // The next writer punches the tail, and is killed at once.
+      ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), 0);
+      EXPECT_GT(archive_get_deallocated_space(ar), 8990 * 4096u);
+      EXPECT_TRUE(SpaceAddsUp(ar));
+      ar.Abandon();
+    }
+    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
+    uint64_t read = 0;
+    for (const FaultyDir::Call& call : watched.calls) read += call.op == "read" ? call.length : 0;
+    EXPECT_LT(read, 5u << 20);
+    EXPECT_EQ(CountRawEntries(ar), 50);
+    EXPECT_TRUE(SpaceAddsUp(ar));
+  }
 }
 
 CO_TEST(ArchiveRecovery, ATailThatCannotBeCutIsPaddedAndBecomesUnused) {
-  // In a folder it is the reader who keeps it.
-  for (const Storage kind : {Storage::kService, Storage::kFolder}) {
+  // In a folder it is the reader who keeps it. The service may punch its whole pages, or refuse.
+  for (const auto& [kind, punched] :
+       {std::pair(Storage::kService, 4096u), {Storage::kService, 0u}, {Storage::kFolder, 0u}}) {
     SCOPED_TRACE(kind);
     const TestStorage storage(kind);
+    FaultyDir refusing(storage);
+    if (punched == 0) refusing.Every("punch", {.error = KIV_ERR_LOCKED});
     TestArchive ar(storage);
     ASSERT_EQ(ar.Close(), 0);
     const uint64_t size = storage.Files().at(ar.name).size();
@@ -79,13 +92,29 @@ CO_TEST(ArchiveRecovery, ATailThatCannotBeCutIsPaddedAndBecomesUnused) {
       ASSERT_EQ(reader.Close(), 0);
     }
 
-    ar.Reopen(AR_MODE_APPEND);
+    ASSERT_EQ(ar.Open(refusing.get(), AR_MODE_APPEND), 0);
     EXPECT_EQ(archive_get_size(ar), size + 8192);
+    EXPECT_EQ(archive_get_deallocated_space(ar), punched);
     EXPECT_EQ(AddRawEntries(ar, 0, 1), 0);
     ar.Reopen(AR_MODE_APPEND);
-    EXPECT_EQ(UnusedBytes(ar), 8192u + 2 * 4096);  // And the copies of both commit pages.
+    // And the copies of both commit pages.
+    EXPECT_EQ(UnusedBytes(ar), 8192u - punched + 2 * 4096);
     EXPECT_EQ(CountRawEntries(ar), 1);
   }
+}
+
+CO_TEST(ArchiveRecovery, AReturnToAnOlderCommitPunchesNoLaterOne) {
+  const TestStorage storage(Storage::kService);
+  TestArchive ar(storage);
+  ASSERT_EQ(AddRawEntries(ar, 0, 1), 0);
+  ASSERT_EQ(archive_commit(ar), 0);
+  const uint64_t end = archive_get_size(ar);
+  ASSERT_EQ(AddRawEntries(ar, 1, 1), 0);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string before = storage.Files().at(ar.name);
+  ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND, 0, end), 0);
+  EXPECT_EQ(CountRawEntries(ar), 1);
+  EXPECT_TRUE(storage.Files().at(ar.name).starts_with(before));
 }
 
 CO_TEST(ArchiveRecovery, AWriterSyncsTheCommitThatItFindsBeforeItChangesAnything) {

@@ -220,6 +220,7 @@ int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& head
   ar_ci ci = *scan.newest;
   if (const int result = check_found(io, ci)) return result;
   header.offset = ci.hdr_offs;
+  header.newest_ci = ci.offs;
   if (!ar_io_is_object_storage(io)) {
     if (const int result = load_from_volumes(io, vol, scan, ci, error)) return result;
     const int result = find_commit_end(io, *scan.newest, ci, &header.commit_end, error);
@@ -253,7 +254,8 @@ int ar_hdr_find(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& 
 int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
                    ar_found_header& header, ar_error* error) {
   ar_io* io = ar->io.get();
-  create = create && !ar_is_readonly(ar) && volume == AR_ANY_VOLUME && offset == AR_NO_OFFSET;
+  header.is_chosen = volume != AR_ANY_VOLUME || offset != AR_NO_OFFSET;
+  create = create && !ar_is_readonly(ar) && !header.is_chosen;
   if (const int result = lock_and_list(io, create, header.volumes, error)) return result;
   const bool is_new = header.volumes == std::vector<uint32_t>{0};
 

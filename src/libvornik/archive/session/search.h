@@ -13,7 +13,9 @@ struct ar_found_header {
   uint64_t offset = AR_NO_OFFSET;
   std::vector<uint8_t> stream;  // The payloads of its pages, not yet checked.
   uint64_t commit_end = 0;      // Of its commit page and, if that is whole, of the copy behind it.
-  std::vector<uint32_t> volumes;  // Those that have a file, highest first.
+  uint64_t newest_ci = AR_NO_OFFSET;  // Of all CI pages: a checkpoint or the commit page.
+  std::vector<uint32_t> volumes;      // Those that have a file, highest first.
+  bool is_chosen = false;  // The caller has said where to search: later commits may lie behind it.
 };
 
 // Locks the archive, whose engine is bound to a directory, and searches its volumes from the last

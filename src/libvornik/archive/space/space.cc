@@ -278,14 +278,14 @@ int ar_space::cover_reserved_tail() {
   return 0;
 }
 
-int ar_space::cover_tail(uint64_t end) {
+int ar_space::cover_tail(uint64_t end, bool deallocated) {
   const std::lock_guard lock(mutex);
   if (end <= io_.allocated_size) return 0;
   const uint64_t start = std::exchange(io_.allocated_size, end);
-  unused_bytes_ += end - start;
+  (deallocated ? deallocated_bytes_ : unused_bytes_) += end - start;
   // It is not looked up first: that would cost each open some reads.
   return transactions_.record(
-      lsm_umap_add(maps_.unused, start / AR_PAGE_SIZE, end / AR_PAGE_SIZE, false));
+      lsm_umap_add(maps_.unused, start / AR_PAGE_SIZE, end / AR_PAGE_SIZE, deallocated));
 }
 
 int ar_space::align_to_object_size() {

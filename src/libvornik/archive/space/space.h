@@ -84,7 +84,7 @@ class TRELVIK_EXPORT ar_space {
   int reuse(ar_page_range range, bool deallocated);
   int alloc_and_write(pagevec& pages, bool preallocate_only, uint8_t kind);
   int cover_reserved_tail();
-  int cover_tail(uint64_t end);
+  int cover_tail(uint64_t end, bool deallocated);
   int align_to_object_size();
   void start_chain();
   void cache_populate();
@@ -203,7 +203,9 @@ inline int ar_space_cover_reserved_tail(archive* ar) { return ar->space->cover_r
 // Moves the archive's end to `end`, unless it is there already or behind. What lies between, such
 // as the copy of the commit page, counts as freed since that commit: nothing uses it before the
 // next one is durable. Nothing is reserved there. A reader may call this too.
-inline int ar_space_cover_tail(archive* ar, uint64_t end) { return ar->space->cover_tail(end); }
+inline int ar_space_cover_tail(archive* ar, uint64_t end, bool deallocated = false) {
+  return ar->space->cover_tail(end, deallocated);
+}
 
 // Pads both areas of object storage to whole objects, as deallocated space.
 inline int ar_align_to_object_size(archive* ar) { return ar->space->align_to_object_size(); }
