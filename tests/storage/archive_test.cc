@@ -223,13 +223,13 @@ TEST_P(BackupsInBoth, ACertificateRevokedInTheMiddleIsNamed) {
   EXPECT_LT(watch.Seconds(), 15);
 }
 
-// Under version 1 a lock lapses while the network, or the process, is away for a minute.
+// Under version 1, which is what clients use unless told otherwise, a lock lapses while the
+// network, or the process, is away for a minute.
 class Lapsed : public Backups {
  protected:
-  Lapsed() { version_ = kOrvelProtoV1; }
-
   // Restores the first backup, whose second half it reads after the lock has lapsed.
-  void RestoreAround(const std::function<void()>& meanwhile, const std::string& second_half) {
+  void RestoreAround(const std::function<void(archive*)>& meanwhile,
+                     const std::string& second_half) {
     Start(R"({"gateway": {"locked_reads": true}})");
     ASSERT_EQ(AddBackup(first_), 0);
     ASSERT_EQ(AddBackup(second_), 0);
@@ -242,23 +242,51 @@ class Lapsed : public Backups {
       const size_t half = first_.size() / 2;
       EXPECT_TRUE(Restore(restore, 1, 0, half) == first_.substr(0, half));
       service_->Tell("expire_locks");
-      meanwhile();
+      meanwhile(restore);
       EXPECT_TRUE(Restore(restore, 1, half, half) == second_half);
     });
   }
+
+  int RemoveFirstBackup() {
+    OpenArchive ar(client_, AR_MODE_APPEND);
+    return archive_slice_rm(ar, 1, nullptr);
+  }
 };
 
-TEST_F(Lapsed, DISABLED_ARestoreWhoseLockHasLapsedGoesOn) {
-  RestoreAround([] {}, first_.substr(first_.size() / 2));
+TEST_F(Lapsed, ARestoreWhoseLockHasLapsedGoesOn) {
+  int64_t opens = 0;
+  RestoreAround([&](archive*) { opens = Count("open"); }, first_.substr(first_.size() / 2));
+  EXPECT_EQ(Count("open"), opens + 1) << "the reads that fail together share one";
 }
 
-TEST_F(Lapsed, DISABLED_ARestoreEndsIfItsBytesMayHaveBeenPunched) {
-  const auto remove = [&] {
-    OpenArchive ar(client_, AR_MODE_APPEND);
-    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+TEST_F(Lapsed, ARestoreEndsIfItsBytesMayHaveBeenPunched) {
+  const auto remove = [&](archive*) {
+    EXPECT_EQ(RemoveFirstBackup(), 0);
     EXPECT_GE(Count("punch_holes"), 1);
   };
   RestoreAround(remove, "failure " + std::to_string(AR_ERR_CHANGED));
+}
+
+// While holes are punched, nobody else can open the file.
+TEST_F(Lapsed, ACancellationEndsTheWaitForAWriterWhoPunches) {
+  std::optional<Stopwatch> since_cancellation;
+  kiv_co_ref removal;
+  kiv_co_ref cancellation;
+  const auto remove = [&](archive* restore) {
+    service_->SetFaults(R"([{"request": "punch_holes", "hold": true}])");
+    removal = kiv_co_create(nullptr, [&] { return RemoveFirstBackup(); });
+    while (service_->Counter("held") == 0) kiv_co_sleep(10);
+    const int64_t opens = Count("open");
+    cancellation = kiv_co_create(nullptr, [&, opens, restore] {
+      while (Count("open") == opens) kiv_co_sleep(10);
+      since_cancellation.emplace();
+      return archive_cancel(restore);
+    });
+  };
+  RestoreAround(remove, "failure " + std::to_string(AR_ERR_CANCELED));
+  EXPECT_LT(since_cancellation->Seconds(), 5);
+  service_->Tell("release");
+  EXPECT_EQ(In([&] { return kiv_co_join(cancellation), kiv_co_join(removal); }), 0);
 }
 
 }  // namespace

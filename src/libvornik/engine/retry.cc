@@ -156,6 +156,16 @@ void reopen_co(ar_io* io, const std::string& failed_call) {
   retry.coroutine.reset();
 }
 
+// Whether the storage service has refused the read because the lock of its file has lapsed. A
+// writer cannot take it again: what it has appended since its last commit may be gone.
+bool can_lock_again(const ar_io_request& request) {
+  const ar_io* io = request.io;
+  const bool has_lapsed =
+      request.error.kind == AR_ERROR_KIND_KIV && request.error.code == -KIV_ERR_WRONG_LOCK_ID;
+  return has_lapsed && io->mode == AR_MODE_READONLY && io->dir != nullptr &&
+         !ar_io_is_object_storage(io) && ar_io_is_canceled(io) == 0 && io->retry.failure == 0;
+}
+
 // Calls that fail together share one reopen.
 void await_reopen(ar_io* io, int code, const std::string& failed_call) {
   if (!io->retry.coroutine) {
@@ -181,7 +191,7 @@ bool can_retry(const ar_io* io, int code) {
 
 bool retry_req(const ar_io_request& request, int code) {
   ar_io* io = request.io;
-  if (!can_retry(io, code)) return false;
+  if (!can_retry(io, code) && !can_lock_again(request)) return false;
   // A write that failed may have left anything there, and is about to be repeated.
   if (request.write) ar_io_forget_written(io, request.offset(), request.end());
   await_reopen(io, code,

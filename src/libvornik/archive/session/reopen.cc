@@ -39,15 +39,22 @@ int lock_and_list(ar_io* io, std::vector<uint32_t>& volumes) {
   return 0;
 }
 
-int check_reader(const ar_io* io, const ar_position& position, const ar_ci& ci) {
-  if (ci.reuse_seq == position.reuse_seq || ci.reuse_seq == position.next_reuse_seq ||
-      ci.reuse_seq == position.found_reuse_seq) {
+// What the reader needs is given up only by a later commit. That `reuse_seq` has not moved says
+// nothing: its new value reaches the file only after space was punched or written over.
+int check_reader(ar_io* io, const ar_ci& read, const ar_ci& newest) {
+  ar_ci committed = newest;
+  if (newest.is_checkpoint() && newest.commit_offs == read.offs) {
+    const int result = ar_ci_read(io, read.offs, committed, &io->retry.error);
+    if (result != 0) return fail(io, result, "failed to read the commit page");
+  }
+  if (committed.offs == read.offs && committed.session == read.session &&
+      committed.commit_seq == read.commit_seq) {
     return 0;
   }
-  return fail(
-      io, AR_ERR_CHANGED,
-      kiv_format("reuse_seq changed: was %" PRIu64 "/%" PRIu64 " current %" PRIu64 ", error",
-                 position.reuse_seq, position.next_reuse_seq, ci.reuse_seq));
+  return fail(io, AR_ERR_CHANGED,
+              kiv_format("there is another commit: was %" PRIu64 " at %" PRIu64 " now %" PRIu64
+                         " at %" PRIu64 ", error",
+                         read.commit_seq, read.offs, newest.commit_seq, newest.commit_offs));
 }
 
 int check_writer(const ar_io* io, const ar_position& position, const ar_ci& ci, uint32_t volume) {
@@ -71,14 +78,14 @@ int check_writer(const ar_io* io, const ar_position& position, const ar_ci& ci, 
 }
 
 int check_newest(const archive* ar, const ar_ci& ci, uint32_t volume) {
-  const ar_io* io = ar->io.get();
+  ar_io* io = ar->io.get();
   const ar_position& position = *ar->position;
   if (ci.uuid != position.uuid) {
     return fail(io, AR_ERR_CHANGED,
                 "uuid changed: was " + hex_encode(position.uuid) + " now " + hex_encode(ci.uuid) +
                     ", error");
   }
-  return ar_is_readonly(ar) ? check_reader(io, position, ci)
+  return ar_is_readonly(ar) ? check_reader(io, position.committed, ci)
                             : check_writer(io, position, ci, volume);
 }
 

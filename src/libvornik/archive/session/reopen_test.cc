@@ -1,6 +1,9 @@
+#include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
+#include "libvornik/upkeep.h"
 
 namespace {
 
@@ -42,16 +45,34 @@ CO_TEST(ArchiveReopen, AWriterGoesOnUnlessAnotherHasWritten) {
   }
 }
 
-CO_TEST(ArchiveReopen, AReaderGoesOnUnlessItsSpaceMayHaveBeenReused) {
-  for (const ar_mode mode_of_writer : {AR_MODE_APPEND, AR_MODE_REWRITE}) {
+// The writer is killed, or still at work.
+CO_TEST(ArchiveReopen, AReaderGoesOnUnlessAnotherHasCommitted) {
+  constexpr size_t kSize = 2 << 20;
+  for (const bool removes : {false, true}) {
     const TestStorage storage;
     BreakingShare share(storage);
     TestArchive ar(share.get());
-    ASSERT_EQ(AddRawEntries(ar, 0, 100), 0);
+    BackUp(ar, {{"item", Noise(kSize, 1)}});
+    BackUp(ar, {{"item", Noise(kSize, 2)}});
     ar.Reopen(AR_MODE_READONLY);
 
-    share.BreakAt("read", [&] { archive_set_dedup(TestArchive(storage, mode_of_writer), true); });
-    EXPECT_EQ(CountRawEntries(ar), mode_of_writer == AR_MODE_APPEND ? 100 : AR_ERR_CHANGED);
+    share.BreakAt("read", [&] {
+      BreakingShare writers_share(storage);  // There the open writes a checkpoint.
+      bool has_punched = false;
+      writers_share.judge = [&](const FaultyDir::Call& call) {
+        if (call.op == "punch") has_punched = true;
+        return FaultyDir::Fate{.error = has_punched && call.op == "write" ? KIV_ERR_NO_SPACE
+                                                                          : KIV_ERR_OK};
+      };
+      TestArchive writer(writers_share.get(), AR_MODE_APPEND,
+                         [](archive* each) { archive_set_punch_hole_thresholds(each, 0, 0, 0); });
+      EXPECT_EQ(removes ? archive_slice_rm(writer, 1, nullptr) : 0, removes ? AR_ERR_NO_SPACE : 0);
+      EXPECT_EQ(has_punched, removes);
+      writer.Abandon();
+    });
+    std::string bytes;
+    EXPECT_EQ(Get(ar, "item", 1, &bytes), removes ? AR_ERR_CHANGED : 0);
+    EXPECT_NE(bytes == Noise(kSize, 1), removes);
   }
 }
 

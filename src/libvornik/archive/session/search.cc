@@ -136,7 +136,6 @@ void take_position(ar_position& position, const ar_ci& newest, const ar_ci& comm
   position.first_ci_offs = committed.first_offs;
   position.ci_seq = newest.ci_seq;
   position.found_session = newest.session;
-  position.found_reuse_seq = newest.reuse_seq;
 }
 
 // Locking and listing

@@ -49,7 +49,6 @@ class ar_position {
   ar_uuid session{};
   // Of the newest CI page that the open has found. After a reopen, the newest must be like it.
   ar_uuid found_session{};
-  uint64_t found_reuse_seq = 0;
 
   // On object storage.
   std::optional<murel_history> history;
