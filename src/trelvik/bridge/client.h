@@ -40,8 +40,8 @@ struct Settings {
   std::string ServerName;
 };
 
-// One account on one storage server. It needs a running Vornik::Runtime, and so does all that it
-// opens. Its calls block, and are for plain threads.
+// One account on one gateway. It needs a running Vornik::Runtime, and so does all that it opens. Its
+// calls block, and are for plain threads.
 class Client {
  public:
   // Where the client gets its certificate. It is called on a worker thread, one call at a time, and
@@ -61,7 +61,7 @@ class Client {
     virtual std::unique_ptr<Network::CertificateObject> Get() = 0;
     // A new certificate in place of one that was refused.
     virtual std::unique_ptr<Network::CertificateObject> Renew(RenewReason reason) = 0;
-    // The account's front end as it is remembered or, with `refresh`, as it is now. After a failed
+    // The account's gateway as it is remembered or, with `refresh`, as it is now. After a failed
     // connection the client moves there if the two differ.
     virtual std::shared_ptr<EndpointConfig> GetVuzEndpoint(bool refresh) = 0;
   };

@@ -9,7 +9,7 @@ inline constexpr Common::ErrorCode kCannotOpenAccountDir{0x64000A};
 // The REST client's error is the cause.
 inline constexpr Common::ErrorCode kCannotGetHostList{0x64000B};
 inline constexpr Common::ErrorCode kServersUnreachable{0x64000C};
-// Of several storage servers some failed; the first one's error is the cause.
+// Of several gateways some failed; the first one's error is the cause.
 inline constexpr Common::ErrorCode kStorageServersFailed{0x640013};
 inline constexpr Common::ErrorCode kNoAccountInRegistry{0x64000D};
 // Neither the agent's settings nor the named file gave one; the cause tells why.
