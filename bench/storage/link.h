@@ -22,6 +22,7 @@ class Link {
   Link& operator=(const Link&) = delete;
 
   void Read(void* data, size_t size);
+  // Goes out with the next `Read` at the latest, or with the end of this link.
   void Write(const void* data, size_t size);
 
   // The next bytes as a little-endian number.
@@ -33,6 +34,5 @@ class Link {
   }
 
  private:
-  const int socket_;
   const std::unique_ptr<SSL, decltype(&SSL_free)> ssl_;
 };

@@ -6,6 +6,7 @@
 //   storage_bench [MIB [ROUNDS]]
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -14,6 +15,7 @@
 #include <cstring>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "bench/storage/peer.h"
@@ -74,6 +76,14 @@ std::string make_identity(const std::string& path) {
   return path;
 }
 
+std::string_view map(const std::string& path, size_t size) {
+  const int descriptor = open(path.c_str(), O_RDONLY);
+  void* memory = mmap(nullptr, size, PROT_READ, MAP_PRIVATE | MAP_POPULATE, descriptor, 0);
+  KIV_ASSERT(memory != MAP_FAILED);
+  close(descriptor);
+  return {static_cast<const char*>(memory), size};
+}
+
 void upload(orvel_client* client, const std::string& source) {
   orvel_file* file = nullptr;
   KIV_ASSERT(remote_orvel_file_open(client, &file, kPath,
@@ -131,7 +141,7 @@ int main(int argc, char** argv) {
   Peer peer(identity, mib * kMiB);
   const std::string source = folder / "source";
   run("head -c " + std::to_string(mib) + "M /dev/urandom >" + ShellQuote(source));
-  const std::string content = TestSupport::ReadFile(source);
+  const std::string_view content = map(source, mib * kMiB);
 
   kiv_process process;
   KIV_ASSERT(kiv_process_start(process, "bench") == 0);

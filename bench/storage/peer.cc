@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr size_t kReadAhead = 256 << 10;
-
 SSL_CTX* MakeSettings(const std::string& identity) {
   SSL_CTX* settings = SSL_CTX_new(TLS_server_method());
   KIV_ASSERT(SSL_CTX_use_certificate_file(settings, identity.c_str(), SSL_FILETYPE_PEM) == 1);
@@ -29,9 +27,6 @@ SSL_CTX* MakeSettings(const std::string& identity) {
   // The same cipher for everybody.
   SSL_CTX_set_min_proto_version(settings, TLS1_3_VERSION);
   KIV_ASSERT(SSL_CTX_set_ciphersuites(settings, "TLS_AES_256_GCM_SHA384") == 1);
-  // Several records with each call of the host.
-  SSL_CTX_set_read_ahead(settings, 1);
-  SSL_CTX_set_default_read_buffer_len(settings, kReadAhead);
   return settings;
 }
 

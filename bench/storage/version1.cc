@@ -93,8 +93,9 @@ void Append(Link& link, StoredFile& file) {
   uint32_t sample = 0;
   while (!(sample & kLastSample)) {
     sample = link.Read<uint32_t>();
-    if (sample & kZeroSample && sample << 2) throw Hangup("zeros, which the benchmark never sends");
-    file.Append(link, sample & ~(kLastSample | kZeroSample));
+    const uint32_t length = sample & (kZeroSample - 1);
+    if (sample & kZeroSample && length > 0) throw Hangup("zeros, which the benchmark never sends");
+    file.Append(link, length);
   }
   Answer().Send(link);
 }

@@ -147,8 +147,8 @@ TEST(Transport, ACallbackGetsEveryOutcomeAndAHookMayPutItOff) {
 TEST(Transport, ABodyBeyondTheLimitEndsTheTransfer) {
   const Service service;
   const auto transport = Connect(service, "plain");
-  transport->Put({.Path = "yardstick", .Body = std::string((64 << 20) + 1, 'x')});
-  EXPECT_EQ(CodesThrown([&] { transport->Get({.Path = "yardstick"}); }),
+  transport->Put({.Path = "blob", .Body = std::string((64 << 20) + 1, 'x')});
+  EXPECT_EQ(CodesThrown([&] { transport->Get({.Path = "blob"}); }),
             TransferFailure(CURLE_WRITE_ERROR));
 }
 

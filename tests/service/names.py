@@ -8,7 +8,7 @@ from .gateway import messages
 from .gateway.v2 import messages as v2_messages
 from .web import account_server, registration, rest
 
-_WEB = {"web", "yardstick", "other"}
+_WEB = {"web", "blob", "other"}
 
 
 def _routes_of(server):

@@ -3,7 +3,7 @@
 import functools
 
 from ..link import Breach
-from . import account_server, http, registration, rest, yardstick
+from . import account_server, blob, http, registration, rest
 
 
 def serve(connection):
@@ -11,8 +11,8 @@ def serve(connection):
         request = http.Request(connection.link)
         if "host" not in request.headers:
             raise Breach(f"{request.path} is asked for without a Host")
-        if request.path.startswith(yardstick.PATH):
-            yardstick.transfer(connection, request)
+        if request.path.startswith(blob.PATH):
+            blob.transfer(connection, request)
             continue
         request.read_body()
         name, handler, facts = _route(connection.server, request)

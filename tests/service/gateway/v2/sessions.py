@@ -103,7 +103,7 @@ class Session:
                     idle_lanes.append((ready.lane(), ready.effects))
             if self._early and not self._gap_since:
                 self._gap_since = time.monotonic()
-        # Only a fault makes a call wait, and a thread for each would set the pace of a benchmark.
+        # Only a fault makes a call wait, and a thread for each would cost more than most calls.
         for lane, effects in idle_lanes:
             if effects or len(idle_lanes) > 1:
                 threading.Thread(target=self._run_lane, args=(lane,), daemon=True).start()
