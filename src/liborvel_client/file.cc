@@ -8,6 +8,7 @@
 #include "libkiv_io/context.h"
 #include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
+#include "liborvel_client/connect/establish.h"
 #include "liborvel_client/records/client_record.h"
 #include "liborvel_client/records/file_record.h"
 
@@ -29,17 +30,18 @@ class change_scope {
   orvel_file& file_;
 };
 
-// Runs one step of a close. While there is a connection it may go on for a while when the caller's
-// time is up: a file that was not given back stays locked, and the caller's next attempt would fail
-// for that. A cancellation ends it at once.
+// Runs one step of a close. While the gateway seems to be there it may go on for a while when the
+// caller's time is up: a file that was not given back stays locked, and the caller's next attempt
+// would fail for that. A cancellation ends it at once.
 int run_closing_step(const orvel_file& file, const std::function<int()>& step) {
-  const msr_session& session = file.client.session;
-  const kiv_context_ref own = kiv_context_alloc(session.ctx.get(), kiv_context_id(kiv_co_ctx()));
+  const orvel_client& client = file.client;
+  const kiv_context_ref own =
+      kiv_context_alloc(client.session.ctx.get(), kiv_context_id(kiv_co_ctx()));
   const kiv_context_ref callers = kiv_context_alloc(kiv_co_ctx());
-  kiv_context_on_cancel(*callers, [own, &session, callers = callers.get()] {
+  kiv_context_on_cancel(*callers, [own, &client, callers = callers.get()] {
     if (kiv_context_state(callers) == KIV_TIMED_OUT) {
-      const bool has_hope = msr_session_has_conns(session);
-      kiv_context_set_timeout(*own, has_hope ? session.settings.close_grace_ms : 0);
+      const bool has_hope = orvel_connection_is_likely(client);
+      kiv_context_set_timeout(*own, has_hope ? client.session.settings.close_grace_ms : 0);
     } else {
       kiv_context_cancel(own.get());
     }

@@ -234,6 +234,19 @@ TEST_P(ConnectingInBoth, AFailedRenewalEndsTheOperation) {
   }
 }
 
+TEST_P(ConnectingInBoth, AFailedRenewalEndsTheWorkOnAnOpenFile) {
+  StartWithFiles();
+  renewer_.cure = [](orvel_client*) { return -KIV_ERR_NOT_PERMITTED; };
+  InstallRenewer();
+  orvel_file* file = Open("/1/b", kOrvelOpenRead);
+  service_->Tell("revoke", kiv_format(R"({"certificate": "%s"})", certificate_.c_str()));
+  service_->Tell("drop_connections");
+  const Stopwatch watch;
+  EXPECT_THAT(Read(file, 0, 2), HasSubstr("failure"));
+  EXPECT_LT(Close(file), 0);
+  EXPECT_LT(watch.Seconds(), kSoonSeconds);
+}
+
 TEST_P(ConnectingInBoth, TellsAGatewayNothingUnlessItsCertificateIsRight) {
   const struct {
     const char* certificate;

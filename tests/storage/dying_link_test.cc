@@ -90,6 +90,17 @@ TEST_P(DyingLinksInBoth, LinksThatCarryLittleStillGetAllAcross) {
   EXPECT_LT(watch.Seconds() - writing, 20);
 }
 
+TEST_P(DyingLinksInBoth, ACloseWhoseTimeIsUpBetweenTwoLinksWaitsForTheNext) {
+  Start();
+  orvel_file* file = Open("/1/a");
+  service_->SetFaults(R"([{"request": "append", "nth": 1, "do": "drop"},
+                          {"request": "handshake", "delay": 1}])");
+  ASSERT_EQ(Append(file, "data"), 0);
+  EXPECT_EQ(Close(file, 500), 0);
+  EXPECT_EQ(Stored("/1/a"), "data");
+  EXPECT_EQ(Locks("1/a"), "");
+}
+
 TEST_F(Version2Test, WhoeverWritesLearnsWhyTheGatewayRefuses) {
   for (const int code : {KIV_ERR_GATEWAY, KIV_ERR_RESOURCE_LIMIT}) {
     SCOPED_TRACE(code);

@@ -281,6 +281,18 @@ TEST_F(Handles, ACallerWhoRunsOutOfTimeLeavesNoFileLocked) {
   }
 }
 
+// The session is still there when the refusal has passed, and with it the file's lock.
+TEST_F(Handles, AreClosedAlsoWhenTheClientIsRefusedForAMoment) {
+  Start();
+  orvel_file* file = Open("/1/a");
+  In([&] { orvel_client_set_zeph_peer_flag(client_); });  // Which soon tries again.
+  service_->SetFaults(R"([{"request": "handshake", "code": "0x009800CA"}])");
+  service_->Tell("drop_connections");
+  EXPECT_EQ(Close(file), -KIV_ERR_AUTH);
+  service_->SetFaults("[]");
+  EXPECT_TRUE(Eventually([&] { return Locks("1/a").empty(); }));
+}
+
 TEST_F(Handles, AClaimThatOnlyAReadHasGivenUpCostsTheWriterNothing) {
   StartWithFiles();
   orvel_file* file = Open("/1/a", kOrvelOpenWrite);

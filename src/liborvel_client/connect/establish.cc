@@ -221,6 +221,11 @@ int get_ready(orvel_client& client) {
 
 }  // namespace
 
+bool orvel_connection_is_likely(const orvel_client& client) {
+  return msr_session_has_conns(client.session) ||
+         (!client.route.address.empty() && !client.route.outage);
+}
+
 int orvel_connection_pool_grow(orvel_client& client, uint32_t timeout_ms) {
   if (client.allowed_protos == 0) {
     kiv_co_log(KIV_LOG_ERROR, "no protocol is allowed: both versions are forced");

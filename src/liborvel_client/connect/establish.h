@@ -11,6 +11,10 @@
 
 struct orvel_client;
 
+// Whether there is a connection, or the last one has just ended and nobody has failed to replace
+// it.
+bool orvel_connection_is_likely(const orvel_client& client);
+
 // Makes one round of attempts of `timeout_ms` each. On success there is a new connection in
 // the session, or somebody else has just made one. After a failure that a new credential or host
 // may cure, the renew callback has run.

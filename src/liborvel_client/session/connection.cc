@@ -33,13 +33,20 @@ void msr_conn_note_break(msr_conn& conn, const char* text) {
   conn.session->troubles.note_broken_link(text);
 }
 
+bool silence_watch::is_dead(std::chrono::milliseconds silence, std::chrono::milliseconds limit) {
+  // A peer that has no room for data is probed after ever longer pauses. Such a pause counts as
+  // silence as soon as the probe has left, while its answer may be seconds away.
+  constexpr unsigned kLooksForAnAnswer = 7;
+  looks_ = silence > silence_ ? looks_ + 1 : 0;
+  silence_ = silence;
+  return silence >= limit && looks_ >= kLooksForAnAnswer;
+}
+
 void msr_conn_break_if_dead(msr_conn& conn) {
   if (!conn.file) return;
   const int socket = kiv_co_file_sock(*conn.file);
   const std::chrono::milliseconds limit(conn.session->settings.link_timeout_ms);
-  // Twice, since a probe may have left just before a look.
-  const bool was_silent = std::exchange(conn.silent, Platform::UnansweredFor(socket) >= limit);
-  if (!was_silent || !conn.silent) return;
+  if (!conn.silence.is_dead(Platform::UnansweredFor(socket), limit)) return;
   kiv_ctx_log(conn.ctx.get(), KIV_LOG_WARNING, "no sign of life in %u ms",
               conn.session->settings.link_timeout_ms);
   msr_conn_note_break(conn, kiv_sys_result::failure(ETIMEDOUT).text());

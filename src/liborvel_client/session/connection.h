@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -25,6 +26,18 @@ using msr_id = std::array<uint64_t, 2>;
 inline bool msr_id_is_zero(const msr_id& id) { return id == msr_id{}; }
 msr_id msr_random_id();
 
+// Tells a dead peer from one that is slow to answer, from looks at regular intervals, 20 of them in
+// the time that a peer may be silent.
+class silence_watch {
+ public:
+  // `silence` is for how long the peer has owed a sign of life (Platform::UnansweredFor).
+  bool is_dead(std::chrono::milliseconds silence, std::chrono::milliseconds limit);
+
+ private:
+  std::chrono::milliseconds silence_{};
+  unsigned looks_ = 0;  // Since the peer has owed a sign of life, and given none.
+};
+
 struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
   msr_conn(kiv_co_file_ptr its_file, bool is_tls);
 
@@ -34,8 +47,9 @@ struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
   const bool tls;
   uint64_t bytes = 0;  // That have passed, in both directions.
   bool aborted = false;
-  bool broke = false;   // A transfer has failed, and not by our doing.
-  bool silent = false;  // Its peer had left something unanswered for too long at the last look.
+  bool broke = false;  // A transfer has failed, and not by our doing.
+
+  silence_watch silence;
 
   // Set by binding.
   msr_session* session = nullptr;

@@ -64,7 +64,7 @@ int check_still_wanted(msr_ereq& req) {
     return refuse(req, -KIV_ERR_SESSION_LOST, "session is resetting",
                   "ereq_submit: session is resetting");
   }
-  if (session.refusal && !req.svc)
+  if (session.refusal && !req.svc && !req.frees_something)
     return refuse(req, session.refusal, "client is refused", "ereq_submit: client refused");
   if (req.reset_gen != session.reset_gen)
     return refuse(req, -KIV_ERR_SESSION_LOST, "session has been reset",
@@ -137,7 +137,7 @@ int msr_ereq_submit(const msr_ereq_ref& req) {
   kiv_co_fifocond_waiter waiter(session.ereq_cond);
   msr_session_inject_fault_atomic(session, "ereq_submit:2");
   if (const int error =
-          req->jumps_the_limit ? check_still_wanted(*req) : wait_for_room(*req, waiter))
+          req->frees_something ? check_still_wanted(*req) : wait_for_room(*req, waiter))
     return error;
 
   req->submitted = true;
@@ -152,7 +152,13 @@ int msr_ereq_submit(const msr_ereq_ref& req) {
 }
 
 int msr_ereq_wait_reply(msr_ereq& req) {
-  const int error = kiv_co_event_wait_cancelable(req.completed).to_err();
+  int error = 0;
+  do {
+    if (!req.complete && req.session.refusal) return req.session.refusal;
+    // Signalled before the end, it says that there may be a refusal.
+    if (!req.complete) kiv_co_event_reset(req.completed);
+    error = kiv_co_event_wait_cancelable(req.completed).to_err();
+  } while (!error && !req.complete);
   return req.answered && req.complete ? 0 : error;
 }
 

@@ -59,8 +59,9 @@ struct msr_ereq : msr_req {
   kiv_context* parent = nullptr;  // Of `ctx`, which keeps it alive.
   uint64_t ttl_us = 0;            // From the submission on.
   bool pinned = false;            // Goes on the link `conn_id` for as long as that lives.
-  // For a small request that frees something at the peer: it does not wait for room in the queue.
-  bool jumps_the_limit = false;
+  // For a small request that frees something at the peer. It does not wait for room in the queue,
+  // and when the client is refused, that ends only the wait for its reply.
+  bool frees_something = false;
   // Gets the response that comes after the request was given up. It must not wait for the peer.
   std::function<void(const msr_reqpayload&)> on_late_response;
 

@@ -166,8 +166,13 @@ int msr_session_wait_reset(msr_session& session) {
 void msr_session_refuse_requests(msr_session& session, int error) {
   if (msr_session_has_conns(session)) return;
   session.refusal = error;
-  for (const auto& [eseq, req] : session.ereqs_by_eseq)
-    msr_ereq_cancel(*req, error, "msr_session_refuse_requests");
+  for (const auto& [eseq, req] : session.ereqs_by_eseq) {
+    if (!req->complete && req->frees_something) {
+      kiv_co_event_signal(req->completed);
+    } else {
+      msr_ereq_cancel(*req, error, "msr_session_refuse_requests");
+    }
+  }
   kiv_co_waitqueue_wakeup_all(session.conns_wq);
   wake_submitters(session);
 }

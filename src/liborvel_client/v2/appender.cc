@@ -282,6 +282,7 @@ void v2_appender::write_queue_shrink(uint64_t offset) {
     first = {first.offset + size, first.data.without_first(size)};
     if (first.data.size() == 0) writes_.pop_front();
   }
+  if (writes_.empty()) refusal_ = 0;
 }
 
 std::deque<v2_appender::write_req>::const_iterator v2_appender::write_at(uint64_t offset) const {

@@ -88,7 +88,7 @@ class v2_appender {
   const kiv_context_ref context_;
   kiv_rlimit_user memory_;
   int error_ = 0;
-  int refusal_ = 0;  // How the gateway has answered the last write; 0 if it took it.
+  int refusal_ = 0;  // How the gateway has answered the last write; 0 once it has taken it.
 
   std::deque<write_req> writes_;  // From the file's size to its append offset, without a gap.
   uint64_t submitted_;

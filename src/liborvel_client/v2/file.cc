@@ -12,6 +12,13 @@ namespace {
 
 constexpr size_t kRangesPerRequest = 16384;
 
+// Whether an open, or a new one in the place of a lost handle, is tried again. A refusal of the
+// client's certificate comes this far only when no renewal helps.
+bool is_retryable_open_error(const orvel_client& client, int error) {
+  return is_retryable_io_error(error) ||
+         (is_retryable_error(client, error) && !is_ssl_error(error));
+}
+
 }  // namespace
 
 v2_file::v2_file(orvel_client& its_client, std::string gateway_path, std::string url,
@@ -27,7 +34,7 @@ int v2_file::orvel_v2_file_open_and_stat(int flags) {
         return writable ? handle.orvel_v2_file_open_write(flags) : handle.orvel_v2_file_open_read();
       },
       [&](int error) {
-        return is_retryable_error(client, error) || is_retryable_or_locked(error);
+        return is_retryable_open_error(client, error) || error == -KIV_ERR_LOCKED;
       });
   if (result == 0 && writable) appender.emplace(*this);
   return result;
@@ -47,9 +54,7 @@ int v2_file::close() {
 int v2_file::wait_reopened() {
   const int result = v2_with_retries(
       client, [this] { return reopen_once(); },
-      [this](int failure) {
-        return !error() && (is_retryable_error(client, failure) || is_retryable_io_error(failure));
-      });
+      [this](int failure) { return !error() && is_retryable_open_error(client, failure); });
   return error() ? error() : result;
 }
 

@@ -21,7 +21,7 @@ int check_write_handle(const msr_ereq& req, const auto& response) {
 msr_ereq_ref submit_close(msr_session& session, uint32_t reset_gen, uint64_t h) {
   msr_ereq_ref req = msr_ereq_alloc(session, session.ctx.get());
   req->reset_gen = reset_gen;
-  req->jumps_the_limit = true;
+  req->frees_something = true;
   orvel_req_set_args(*req, orvel_req_close{h});
   msr_ereq_submit(req);
   return req;
