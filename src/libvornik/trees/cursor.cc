@@ -1,5 +1,7 @@
 #include "libvornik/trees/cursor.h"
 
+#include <utility>
+
 #include "libkiv_io/bug.h"
 #include "libkiv_io/coroutine.h"
 #include "libvornik/trees/node.h"
@@ -25,6 +27,23 @@ void pop(lsm_ctree_iter& cursor) {
   ar_page* page = cursor.path[--cursor.depth].page;
   if (cursor.visited) lsm_merge_visit_node_cb(page, *cursor.visited);
   ar_page_put(page);
+}
+
+// A merge or a change that fails midway ends all writing, so a writer outlasts a storage that
+// stumbles once.
+int read_top_again(lsm_ctree_iter& cursor, int error) {
+  if (!ar_error_is_io(error)) return error;
+  ar_page*& page = top(cursor).page;
+  const uint64_t offset = page->offset;
+  ar_page_put(
+      std::exchange(page, ar_page_read_async(cursor.tree->io, offset, LSM_IO_CLASS).release()));
+  return lsm_page_io_wait(*cursor.tree, cursor.level, page);
+}
+
+int load_top(lsm_ctree_iter& cursor) {
+  const int error = lsm_page_io_wait(*cursor.tree, cursor.level, top(cursor).page);
+  const bool writes = cursor.tree->io->mode != AR_MODE_READONLY;
+  return error && writes ? read_top_again(cursor, error) : error;
 }
 
 // Follows an entry of the directory at the top.
@@ -57,7 +76,7 @@ int check_child(lsm_ctree_iter& cursor) {
 int descend_to_edge(lsm_ctree_iter& cursor, lsm_mem_node entry, bool first) {
   for (;;) {
     if (int error = push_child(cursor, entry)) return error;
-    if (int error = lsm_page_io_wait(*cursor.tree, cursor.level, top(cursor).page)) return error;
+    if (int error = load_top(cursor)) return error;
     if (int error = check_child(cursor)) return error;
     const lsm_node& node = lsm_page_node(top(cursor).page);
     arr_mem_tree_at(node.entries, first ? 0 : node.entries.count - 1, entry);
@@ -95,14 +114,13 @@ int search_beyond(lsm_ctree_iter& cursor, bool forward) {
 int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may_wait) {
   const bool forward = request.mode > 0;
   for (;;) {
-    ar_page* page = top(cursor).page;
-    if (!may_wait && page->flags & PG_READING) return kWouldWait;
-    if (int error = lsm_page_io_wait(*cursor.tree, cursor.level, page)) return error;
+    if (!may_wait && top(cursor).page->flags & PG_READING) return kWouldWait;
+    if (int error = load_top(cursor)) return error;
     // Who walks a whole tree has all of it checked. A look-up saves itself the cache misses.
     if (cursor.visited && cursor.depth > 1) {
       if (int error = check_child(cursor)) return error;
     }
-    const lsm_node& node = lsm_page_node(page);
+    const lsm_node& node = lsm_page_node(top(cursor).page);
     if (!node.directory()) {
       if (lsm_mem_tree_lookup(node.entries, request.mode, request.key, cursor.entry)) return 0;
       if (forward || node.entries.count == 0) return search_beyond(cursor, forward);

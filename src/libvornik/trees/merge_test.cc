@@ -1,6 +1,7 @@
 #include "libvornik/trees/merge.h"
 
 #include "libkiv_io/testing/co_test.h"
+#include "libvornik/engine/testing/rig.h"
 #include "libvornik/testing/temp_engine.h"
 #include "libvornik/trees/testing/number_tree.h"
 #include "libvornik/trees/validate.h"
@@ -137,6 +138,28 @@ CO_TEST(Merge, ThatFailsOrIsAbortedInstallsNothingAndRefusesWhatFollows) {
     EXPECT_EQ(tree.levels[2].root, root);
     EXPECT_EQ(tree.Count(), 150000);
   }
+}
+
+CO_TEST(Merge, OutlastsAReadThatFailsOnce) {
+  Rig rig(AR_MODE_REWRITE, AR_IO_LOCAL | AR_IO_NO_READ_AHEAD);
+  NumberTree tree(rig.io);
+  tree.Fill(0, 1000);
+  tree.Sink(3);
+  tree.Fill(1000, 1500);
+  tree.Sink(2);
+  ASSERT_EQ(ar_io_write_sync(&rig.io), 0);
+  for (const int nth : {1, 2, 3}) {
+    SCOPED_TRACE(nth);
+    ar_io_forget_pages(&rig.io);
+    rig.dir.Nth("read", nth, {.error = KIV_ERR_IO});
+    EXPECT_EQ(lsm_merge(tree, 2), 0);
+    tree.Add(nth, 7);
+    tree.Sink(2);
+    ASSERT_EQ(ar_io_write_sync(&rig.io), 0);
+  }
+  ar_io_forget_pages(&rig.io);
+  rig.dir.Every("read", {.error = KIV_ERR_IO});
+  EXPECT_EQ(lsm_merge(tree, 2), AR_ERR_IO);
 }
 
 CO_TEST(Merge, WhosePagesWereNotPersistedIsNeverSaved) {

@@ -384,8 +384,13 @@ CO_TEST(TreeFailure, AStorageThatFailsUnderAMergeStopsTheTreeAndSparesWhatWasSav
     const bool reading = round % 4 == 3;
     if (reading) owner.Reload();
     owner.tree().io->write.threshold = AR_PAGE_SIZE;
-    owner.storage.Nth(reading ? "read" : "write", 1 + round / 2,
-                      {.error = KIV_ERR_NO_SPACE, .carried_out = round % 4 == 1, .count = 5000});
+    // One write that fails is enough, and a merge asks twice for what it has to read.
+    owner.storage.judge = [=, left = round / 2](const FaultyDir::Call& call) mutable {
+      if (call.op != (reading ? "read" : "write") || --left >= 0) return FaultyDir::Fate{};
+      if (!reading) left = INT_MAX;
+      return FaultyDir::Fate{
+          .error = KIV_ERR_NO_SPACE, .carried_out = round % 4 == 1, .count = 5000};
+    };
     Generations lost = saved;
     int result = 0;
     while (result == 0 && lost.number() < saved.number() + 500) result = lost.Next(owner.get());
