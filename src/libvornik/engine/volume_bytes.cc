@@ -125,11 +125,16 @@ int vol_find_writer(ar_io_file* file, uint32_t index, const std::optional<ar_vol
   uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
   const uint64_t farthest = end - std::min(end, kFarthest);
   std::vector<uint8_t> bytes;
-  // It is mostly the very last page.
+  int unreadable = 0;
+  // It is mostly the very last page. If the disk cannot read that, the one before will do.
   for (uint64_t step = AR_PAGE_SIZE; end != farthest; step = kStep) {
     bytes.resize(std::min(step, end - farthest));
     end -= bytes.size();
     const int count = file->ops.pread(file, bytes.data(), bytes.size(), end, error);
+    if (count == -KIV_ERR_IO && step == AR_PAGE_SIZE) {
+      unreadable = count;
+      continue;
+    }
     if (count < 0) return count;
     if (static_cast<size_t>(count) != bytes.size()) return kUnknownWriter;
     const uint8_t* page = last_commit_info(bytes);
@@ -138,5 +143,6 @@ int vol_find_writer(ar_io_file* file, uint32_t index, const std::optional<ar_vol
     return is_same && was_written_to(page, index, end + (page - bytes.data())) ? kThisArchive
                                                                                : kAnother;
   }
+  if (unreadable != 0) return unreadable;
   return end == 0 ? kNoWriter : kUnknownWriter;
 }

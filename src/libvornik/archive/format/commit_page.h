@@ -12,6 +12,9 @@
 
 inline constexpr std::size_t AR_CI_MAX_VOLUMES = 331;
 
+// Set in the `flags` of a commit page that has its copy right behind it.
+inline constexpr uint32_t AR_CI_HAS_COPY = 2;
+
 struct ar_ci_volume {
   uint32_t index = 0;
   uint64_t start = 0;

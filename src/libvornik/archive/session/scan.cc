@@ -67,6 +67,18 @@ int read_whole(const ar_io* io, const ar_vol& vol, std::vector<uint8_t>& bytes, 
   return AR_ERR_IO;
 }
 
+// The commit page before `file_offset`, if it says that its copy lies there. Without that word the
+// page there may be a later commit.
+std::optional<ar_ci> commit_copied_at(const ar_io* io, const ar_vol& vol, uint64_t file_offset) {
+  std::vector<uint8_t> page(AR_PAGE_SIZE);
+  if (file_offset == 0) return std::nullopt;
+  file_offset -= AR_PAGE_SIZE;
+  if (read_whole(io, vol, page, file_offset, nullptr) != 0) return std::nullopt;
+  std::optional<ar_ci> ci = last_ci_in(io, page, vol.index, file_offset);
+  const bool is_copied = ci && !ci->is_checkpoint() && (ci->flags & AR_CI_HAS_COPY) != 0;
+  return is_copied ? ci : std::nullopt;
+}
+
 // An object's size cannot be asked.
 int scan_object(const ar_io* io, const ar_vol& object, ar_scan& scan, ar_error* error) {
   constexpr uint32_t kRoom = AR_HDR_MAX_LENGTH + AR_PAGE_SIZE;
@@ -111,8 +123,14 @@ int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan&
     if (const int result = ar_io_is_canceled(io)) return result;
     buffer.resize(std::min(step, end));
     end -= buffer.size();
-    if (const int result = read_whole(io, vol, buffer, end, error)) return result;
-    scan.newest = last_ci_in(io, buffer, vol.index, end);
+    ar_error details;
+    const int result = read_whole(io, vol, buffer, end, &details);
+    if (result == AR_ERR_IO && step == AR_PAGE_SIZE) scan.newest = commit_copied_at(io, vol, end);
+    if (result != 0 && !scan.newest) {
+      ar_error_test_and_set(error, &details);
+      return result;
+    }
+    if (result == 0) scan.newest = last_ci_in(io, buffer, vol.index, end);
   }
   return 0;
 }

@@ -102,8 +102,14 @@ int find_commit_end(ar_io* io, const ar_ci& newest, const ar_ci& ci, uint64_t* e
   if (newest.offs != *end) {
     if (io->mode == AR_MODE_READONLY) return 0;
     ar_ci copy;
-    const int result = ar_ci_read_copy(io, ci.offs, copy, error);
-    if (result != 0) return result == AR_ERR_CORRUPTED ? 0 : result;
+    ar_error details;
+    const int result = ar_ci_read_copy(io, ci.offs, copy, &details);
+    if (result == AR_ERR_CORRUPTED) return 0;
+    const bool is_unreadable = result == AR_ERR_IO && (ci.flags & AR_CI_HAS_COPY) != 0;
+    if (result != 0 && !is_unreadable) {
+      ar_error_test_and_set(error, &details);
+      return result;
+    }
   }
   *end += AR_PAGE_SIZE;
   return 0;

@@ -82,10 +82,12 @@ int ar_ci_write(archive* ar, ar_ci& ci, uint64_t offset) {
 }
 
 int ar_ci_write_commit(archive* ar, ar_ci& ci, uint64_t* end) {
+  const ar_io* io = ar->io.get();
+  const bool has_copy = !ar_io_is_object_storage(io) && io->split_size >= 2 * AR_PAGE_SIZE;
+  if (has_copy) ci.flags |= AR_CI_HAS_COPY;
   *end = ci.commit_offs + AR_PAGE_SIZE;
   if (const int result = ar_ci_write(ar, ci, ci.commit_offs)) return result;
-  const ar_io* io = ar->io.get();
-  if (ar_io_is_object_storage(io) || io->split_size < 2 * AR_PAGE_SIZE) return 0;
+  if (!has_copy) return 0;
   ar_ci copy = ci;
   const int result = ar_ci_write(ar, copy, *end);
   *end += AR_PAGE_SIZE;

@@ -4,6 +4,7 @@
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/engine/volumes.h"
 #include "libvornik/pages/format.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
@@ -147,25 +148,57 @@ CO_TEST(ArchiveDamage, AVolumeWithADamagedBeginningIsStillOne) {
   EXPECT_STREQ(archive_get_meta(ar, AR_META_DESCRIPTION), "second");
 }
 
-CO_TEST(ArchiveDamage, ACommitPageThatTheDiskCannotReadIsReplacedByItsCopy) {
+CO_TEST(ArchiveDamage, OneOfTheTwoCommitPagesMayBeUnreadable) {
+  for (const uint64_t split : {0, 1 << 20}) {
+    const TestStorage storage;
+    TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(split));
+    BackUpAs("first", ar);
+    ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+    BackUp(ar, {{"item", Noise(300'000)}});
+    BackUpAs("second", ar);
+    const uint64_t commit_page = ar->position->committed.offs - vol_last(ar->io.get())->start;
+    const std::string last_file = split == 0 ? ar.name : "test-0001.qmrf";
+    ASSERT_EQ(ar.Close(), 0);
+
+    for (const uint64_t unreadable : {commit_page, commit_page + AR_PAGE_SIZE}) {
+      FaultyDir disk(storage);
+      disk.judge = [&](const FaultyDir::Call& call) {
+        const bool fails = call.op == "read" && call.name == last_file &&
+                           call.offset <= unreadable && call.offset + call.length > unreadable;
+        return FaultyDir::Fate{.error = fails ? KIV_ERR_IO : KIV_ERR_OK};
+      };
+      for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_READONLY}) {
+        SCOPED_TRACE(testing::Message() << last_file << ' ' << unreadable << " mode " << mode);
+        EmptyPageCache();
+        ASSERT_EQ(ar.Open(disk.get(), mode), 0);
+        EXPECT_STREQ(archive_get_meta(ar, AR_META_DESCRIPTION), "second");
+        ASSERT_EQ(ar.Close(), 0);
+      }
+    }
+  }
+}
+
+// As older writers left it, who made no copies: the next commit may lie right behind it.
+CO_TEST(ArchiveDamage, AnUnreadablePageBehindACommitWithoutACopyIsNotPassedOver) {
+  constexpr size_t kLowByteOfFlags = AR_PAGE_HEADER_SIZE + 11;
   const TestStorage storage;
   TestArchive ar(storage);
   BackUpAs("first", ar);
   const uint64_t commit_page = ar->position->committed.offs;
   ASSERT_EQ(ar.Close(), 0);
+  std::string bytes = TestSupport::ReadFile(storage.Path(ar.name));
+  bytes[commit_page + kLowByteOfFlags] = 0;
+  ar_page_fill_header(reinterpret_cast<uint8_t*>(&bytes[commit_page]), AR_PAGE_CI);
+  TestSupport::WriteFile(storage.Path(ar.name), bytes);
 
   FaultyDir disk(storage);
   disk.judge = [&](const FaultyDir::Call& call) {
-    const bool fails =
-        call.op == "read" && call.offset <= commit_page && call.offset + call.length > commit_page;
+    const bool fails = call.op == "read" && call.offset + call.length > commit_page + AR_PAGE_SIZE;
     return FaultyDir::Fate{.error = fails ? KIV_ERR_IO : KIV_ERR_OK};
   };
-  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_READONLY}) {
-    EmptyPageCache();
-    ASSERT_EQ(ar.Open(disk.get(), mode), 0);
-    EXPECT_STREQ(archive_get_meta(ar, AR_META_DESCRIPTION), "first");
-    ASSERT_EQ(ar.Close(), 0);
-  }
+  EmptyPageCache();
+  EXPECT_EQ(ar.Open(disk.get(), AR_MODE_READONLY), AR_ERR_IO);
+  ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
 }
 
 CO_TEST(ArchiveDamage, AnOlderCommitIsFoundByItsCopyToo) {
