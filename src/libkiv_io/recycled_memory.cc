@@ -1,9 +1,10 @@
 #include "libkiv_io/recycled_memory.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
-#include <deque>
+#include <list>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -12,25 +13,14 @@
 #include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/memory.h"
 #include "libkiv_io/system.h"
+#include "platform/resident_memory.h"
 
 namespace {
 
-constexpr std::size_t kAlwaysKept = 1 << 20;
+constexpr std::size_t kSlabSize = Platform::kHugePageSize;
+constexpr std::size_t kAlwaysKept = kSlabSize;
 // A writer's largest window of unconfirmed data, and a little more.
 constexpr std::size_t kMostKept = 80 << 20;
-
-struct Buffer {
-  std::byte* memory;
-  std::size_t size;
-};
-
-struct BufferDeleter {
-  void operator()(Buffer* buffer) const {
-    std::free(buffer->memory);
-    kiv_free(buffer);
-  }
-};
-using BufferPtr = std::unique_ptr<Buffer, BufferDeleter>;
 
 // Eight sizes from each power of two to the next.
 std::size_t round_up(std::size_t size) {
@@ -38,74 +28,106 @@ std::size_t round_up(std::size_t size) {
   return std::max<std::size_t>((size + step - 1) / step, 1) * step;
 }
 
-BufferPtr make_buffer(std::size_t size) {
-  void* memory = std::aligned_alloc(kiv_page_size(), size);
-  if (!memory) kiv_fatal("no memory for %zu bytes", size);
-  auto* buffer = static_cast<Buffer*>(kiv_malloc(sizeof(Buffer)));
-  *buffer = {static_cast<std::byte*>(memory), size};
-  __kiv_alloc_account(buffer, static_cast<std::ptrdiff_t>(size));
-  return BufferPtr(buffer);
-}
-
-class BufferPool {
+// A mapping that is cut into buffers of one size. The allocator would keep freed memory.
+class Slab {
  public:
-  BufferPtr take(std::size_t size) {
-    const std::lock_guard lock(mutex_);
+  explicit Slab(std::size_t its_buffer_size)
+      : buffer_size(its_buffer_size),
+        size_(buffer_size > kSlabSize / 2 ? buffer_size : kSlabSize),
+        memory_(static_cast<std::byte*>(Platform::MapResidentMemory(size_))),
+        account_(kiv_malloc(1)) {
+    if (!memory_) kiv_fatal("no memory for %zu bytes", size_);
+    __kiv_alloc_account(account_.get(), static_cast<std::ptrdiff_t>(size_));
+    for (std::size_t end = size_ / buffer_size * buffer_size; end > 0; end -= buffer_size)
+      idle.push_back(memory_ + end - buffer_size);
+  }
+  Slab(const Slab&) = delete;
+  Slab& operator=(const Slab&) = delete;
+  ~Slab() { munmap(memory_, size_); }
+
+  std::size_t idle_bytes() const { return idle.size() * buffer_size; }
+  bool is_unused() const { return idle.size() == size_ / buffer_size; }
+
+  const std::size_t buffer_size;
+  std::vector<std::byte*> idle;  // Its buffers that nobody has.
+
+ private:
+  const std::size_t size_;
+  std::byte* const memory_;
+  const kiv_malloc_ptr<void> account_;  // What the mapping is counted with.
+};
+
+class SlabPool {
+ public:
+  using Place = std::list<Slab>::iterator;
+
+  std::pair<Place, std::byte*> take(std::size_t size) {
+    std::unique_lock lock(mutex_);
     // From the back: what was used last may still be in the cache.
-    const auto found = std::ranges::find(idle_.rbegin(), idle_.rend(), size, &size_of);
-    if (found == idle_.rend()) return nullptr;
-    BufferPtr buffer = std::move(*found);
-    idle_.erase(std::next(found).base());
+    const auto found = std::ranges::find(open_.rbegin(), open_.rend(), size, &Slab::buffer_size);
+    Place slab = found == open_.rend() ? open_.end() : std::next(found).base();
+    if (slab == open_.end()) {
+      lock.unlock();
+      std::list<Slab> made;
+      slab = made.emplace(made.end(), size);
+      lock.lock();
+      open_.splice(open_.end(), made);
+      idle_bytes_ += slab->idle_bytes();
+    }
+    std::byte* buffer = slab->idle.back();
+    slab->idle.pop_back();
     idle_bytes_ -= size;
-    return buffer;
+    if (slab->idle.empty()) full_.splice(full_.end(), open_, slab);
+    return {slab, buffer};
   }
 
-  void give_back(BufferPtr buffer) {
-    std::vector<BufferPtr> surplus;  // Freed without the lock.
+  void give_back(Place slab, std::byte* buffer) {
+    std::list<Slab> surplus;  // Unmapped without the lock.
     const std::lock_guard lock(mutex_);
-    idle_bytes_ += buffer->size;
-    idle_.push_back(std::move(buffer));
-    surplus = take_surplus();
+    open_.splice(open_.end(), slab->idle.empty() ? full_ : open_, slab);
+    slab->idle.push_back(buffer);
+    idle_bytes_ += slab->buffer_size;
+    take_surplus(surplus);
   }
 
   void expect(std::size_t before, std::size_t now) {
-    std::vector<BufferPtr> surplus;
+    std::list<Slab> surplus;
     const std::lock_guard lock(mutex_);
     expected_ += now;
     expected_ -= std::min(expected_, before);  // In a child of `fork` that was not counted.
-    surplus = take_surplus();
+    take_surplus(surplus);
   }
 
  private:
-  static std::size_t size_of(const BufferPtr& buffer) { return buffer->size; }
-
-  std::vector<BufferPtr> take_surplus() {
-    std::vector<BufferPtr> surplus;
-    for (; idle_bytes_ > std::min(kAlwaysKept + expected_, kMostKept); idle_.pop_front()) {
-      idle_bytes_ -= idle_.front()->size;
-      surplus.push_back(std::move(idle_.front()));
+  void take_surplus(std::list<Slab>& surplus) {
+    const std::size_t limit = std::min(kAlwaysKept + expected_, kMostKept);
+    for (Place next = open_.begin(); idle_bytes_ > limit && next != open_.end();) {
+      const Place slab = next++;
+      if (!slab->is_unused()) continue;
+      idle_bytes_ -= slab->idle_bytes();
+      surplus.splice(surplus.end(), open_, slab);
     }
-    return surplus;
   }
 
   std::mutex mutex_;
-  std::deque<BufferPtr> idle_;
+  std::list<Slab> open_;  // Those with an idle buffer, the one that was used last at the end.
+  std::list<Slab> full_;
   std::size_t idle_bytes_ = 0;
   std::size_t expected_ = 0;  // By all kiv_idle_memory together.
 };
 
 // Never destroyed: a buffer may outlive the static objects.
-constinit kiv::PerProcess<BufferPool> pool;
+constinit kiv::PerProcess<SlabPool> pool;
 
 }  // namespace
 
 std::shared_ptr<std::byte[]> kiv_recycled_alloc(std::size_t size) {
-  const std::size_t room = round_up(size);
-  BufferPtr buffer = pool.get().take(room);
-  if (!buffer) buffer = make_buffer(room);
-  std::byte* memory = buffer->memory;
-  return {memory,
-          [owned = buffer.release()](std::byte*) { pool.get().give_back(BufferPtr(owned)); }};
+  SlabPool& home = pool.get();
+  const auto [slab, buffer] = home.take(round_up(size));
+  return {buffer, [&home, slab = slab](std::byte* used) {
+            // A child of `fork` leaves its parent's pool alone.
+            if (&home == &pool.get()) home.give_back(slab, used);
+          }};
 }
 
 void kiv_idle_memory::expect(std::size_t bytes) {

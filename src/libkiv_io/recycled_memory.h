@@ -13,7 +13,7 @@
 TRELVIK_EXPORT std::shared_ptr<std::byte[]> kiv_recycled_alloc(std::size_t size);
 
 // What its owner expects to use again. The memory that lies idle in a process is never more than
-// these and 1 MiB together, nor more than 80 MiB. Any thread.
+// these and 2 MiB together, nor more than 80 MiB. Any thread.
 class TRELVIK_EXPORT kiv_idle_memory {
  public:
   kiv_idle_memory() = default;

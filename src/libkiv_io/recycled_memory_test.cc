@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <fstream>
 #include <vector>
 
 #include "libkiv_io/memory.h"
+#include "libkiv_io/system.h"
 
 namespace {
 
-constexpr std::size_t kMiB = 1 << 20;
+constexpr std::int64_t kMiB = 1 << 20;
 
 TEST(RecycledMemory, ServesAnyLaterRequestOfAboutItsSize) {
   const std::byte* first = kiv_recycled_alloc(kMiB + 40).get();
@@ -17,29 +20,40 @@ TEST(RecycledMemory, ServesAnyLaterRequestOfAboutItsSize) {
   EXPECT_NE(kiv_recycled_alloc(2 * kMiB).get(), first);
 }
 
+// In MiB.
+std::int64_t resident() {
+  std::int64_t all = 0, pages = 0;
+  std::ifstream("/proc/self/statm") >> all >> pages;
+  return pages * static_cast<std::int64_t>(kiv_page_size()) / kMiB;
+}
+
 TEST(RecycledMemory, KeepsNoMoreThanIsExpectedToBeOfUse) {
-  const std::int64_t before = kiv_malloc_stats().bytes;
-  const auto idle = [&] { return (kiv_malloc_stats().bytes - before) / std::int64_t{kMiB}; };
-  const auto use = [](std::size_t count) {
-    std::vector<std::shared_ptr<std::byte[]>> buffers(count);
-    for (auto& buffer : buffers) buffer = kiv_recycled_alloc(kMiB);
+  const auto use = [](std::size_t mib, std::size_t size) {
+    std::vector<std::shared_ptr<std::byte[]>> buffers(mib * kMiB / size);
+    for (auto& buffer : buffers) {
+      buffer = kiv_recycled_alloc(size);
+      std::memset(buffer.get(), 1, size);
+    }
   };
-  use(30);
-  EXPECT_LE(idle(), 1);
+  use(1, 64 << 10);  // Leaves the 2 MiB that always stay.
+  const std::int64_t before = kiv_malloc_stats().bytes, resident_before = resident();
+  const auto idle = [&] { return (kiv_malloc_stats().bytes - before) / kMiB; };
+  use(30, 64 << 10);
+  EXPECT_EQ(idle(), 0);
   {
     kiv_idle_memory ours, theirs;
     ours.expect(10 * kMiB);
-    theirs.expect(5 * kMiB);
-    use(30);
-    EXPECT_GE(idle(), 14);
-    EXPECT_LE(idle(), 16);
+    theirs.expect(6 * kMiB);
+    use(30, 256 << 10);
+    EXPECT_EQ(idle(), 16);
     ours.expect(2 * kMiB);
-    EXPECT_LE(idle(), 8);
+    EXPECT_EQ(idle(), 8);
     theirs.expect(1000 * kMiB);
-    use(100);
-    EXPECT_LE(idle(), 80);
+    use(100, 64 << 10);
+    EXPECT_EQ(idle(), 78);
   }
-  EXPECT_LE(idle(), 1);
+  EXPECT_EQ(idle(), 0);
+  EXPECT_LT(resident() - resident_before, 10);
 }
 
 }  // namespace

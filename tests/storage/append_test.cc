@@ -60,7 +60,7 @@ TEST_P(AppendingInBoth, HoldsNoMemoryForDataOnceItsFilesAreClosed) {
   ASSERT_EQ(Append(file, RandomBytes(16 * kMiB)), 0);
   EXPECT_GT(held(), 8);
   ASSERT_EQ(Close(file), 0);
-  EXPECT_TRUE(Eventually([&] { return held() < 2; }));
+  EXPECT_TRUE(Eventually([&] { return held() < 3; }));
 }
 
 TEST_F(Appending, SurvivesALinkThatIsCutAtRandomAndAcknowledgementsThatGoAstray) {

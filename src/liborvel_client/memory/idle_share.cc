@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr uint32_t kWhileMs = 2000;
+constexpr uint32_t kWhileMs = 10'000;
 
 }  // namespace
 
