@@ -53,7 +53,7 @@ TEST(RecycledMemory, KeepsNoMoreThanIsExpectedToBeOfUse) {
     EXPECT_EQ(idle(), 78);
   }
   EXPECT_EQ(idle(), 0);
-  EXPECT_LT(resident() - resident_before, 10);
+  EXPECT_LT(resident() - resident_before, 40);  // The address sanitizer adds some of its own.
 }
 
 }  // namespace
