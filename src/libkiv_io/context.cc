@@ -1,6 +1,7 @@
 #include "libkiv_io/context.h"
 
 #include "libkiv_io/bug.h"
+#include "libkiv_io/context_tree.h"
 #include "libkiv_io/format.h"
 #include "libkiv_io/internal/context_record.h"
 #include "libkiv_io/internal/event_loop.h"
@@ -101,6 +102,8 @@ const char* kiv_context_id(const kiv_context* context) {
 }
 
 void kiv_context_set_id(kiv_context& context, std::string id) { context.id = std::move(id); }
+
+kiv_context* kiv_context_parent(const kiv_context* context) { return context->parent; }
 
 bool kiv_context_is_under(const kiv_context* context, const kiv_context* ancestor) {
   while (context && context != ancestor) context = context->parent;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <utility>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/context.h"
+#include "libkiv_io/context_tree.h"
 #include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
 #include "liborvel_client/connect/establish.h"
@@ -30,23 +32,48 @@ class change_scope {
   orvel_file& file_;
 };
 
-// Runs one step of a close. While the gateway seems to be there it may go on for a while when the
-// caller's time is up: a file that was not given back stays locked, and the caller's next attempt
-// would fail for that. A cancellation ends it at once.
+// The context of one step of a close. While the gateway seems to be there it lives on for a while
+// when the caller's time is up: a file that was not given back stays locked, and the caller's next
+// attempt would fail for that. A cancellation ends it at once, then too.
+class closing_context {
+ public:
+  explicit closing_context(const orvel_client& client)
+      : client_(client),
+        own_(kiv_context_alloc(client.session.ctx.get(), kiv_context_id(kiv_co_ctx()))) {
+    follow(kiv_co_ctx());
+  }
+
+  kiv_context* get() const { return own_.get(); }
+
+ private:
+  void follow(kiv_context* callers) {
+    followed_ = kiv_context_alloc(callers);
+    kiv_context_on_cancel(*followed_, [this, callers] {
+      if (kiv_context_state(followed_.get()) != KIV_TIMED_OUT)
+        return kiv_context_cancel(own_.get());
+      start_grace();
+      // A context above the deadline's can still be cancelled.
+      kiv_context* above = callers;
+      while (kiv_context_state(above) == KIV_TIMED_OUT) above = kiv_context_parent(above);
+      if (above) follow(above);
+    });
+  }
+
+  void start_grace() {
+    if (std::exchange(in_grace_, true)) return;
+    const bool has_hope = orvel_connection_is_likely(client_);
+    kiv_context_set_timeout(*own_, has_hope ? client_.session.settings.close_grace_ms : 0);
+  }
+
+  const orvel_client& client_;
+  const kiv_context_ref own_;
+  kiv_context_ref followed_;  // Below the caller's that has not ended yet.
+  bool in_grace_ = false;
+};
+
 int run_closing_step(const orvel_file& file, const std::function<int()>& step) {
-  const orvel_client& client = file.client;
-  const kiv_context_ref own =
-      kiv_context_alloc(client.session.ctx.get(), kiv_context_id(kiv_co_ctx()));
-  const kiv_context_ref callers = kiv_context_alloc(kiv_co_ctx());
-  kiv_context_on_cancel(*callers, [own, &client, callers = callers.get()] {
-    if (kiv_context_state(callers) == KIV_TIMED_OUT) {
-      const bool has_hope = orvel_connection_is_likely(client);
-      kiv_context_set_timeout(*own, has_hope ? client.session.settings.close_grace_ms : 0);
-    } else {
-      kiv_context_cancel(own.get());
-    }
-  });
-  const kiv_co_ctx_scope scope(own.get());
+  const closing_context context(file.client);
+  const kiv_co_ctx_scope scope(context.get());
   return step();
 }
 

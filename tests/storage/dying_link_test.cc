@@ -101,6 +101,24 @@ TEST_P(DyingLinksInBoth, ACloseWhoseTimeIsUpBetweenTwoLinksWaitsForTheNext) {
   EXPECT_EQ(Locks("1/a"), "");
 }
 
+TEST_P(DyingLinksInBoth, ACloseThatGoesOnBehindItsDeadlineCanBeCancelled) {
+  Start(R"({"faults": [{"request": "append", "ack": "withheld"}]})");
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, "data"), 0);
+  const kiv_context_ref work = run_in(process_, [] { return kiv_context_alloc(nullptr); });
+  auto closed = Meanwhile([&] {
+    return run_in(process_, [&] {
+      const kiv_co_ctx_scope scope(work.get());
+      kiv_co_ctx_set_timeout_(100);
+      return Close(file);
+    });
+  });
+  EXPECT_EQ(closed.wait_for(1s), std::future_status::timeout);
+  kiv_context_cancel(work.get());
+  EXPECT_EQ(closed.wait_for(5s), std::future_status::ready);
+  EXPECT_LT(closed.get(), 0);
+}
+
 TEST_F(Version2Test, WhoeverWritesLearnsWhyTheGatewayRefuses) {
   for (const int code : {KIV_ERR_GATEWAY, KIV_ERR_RESOURCE_LIMIT}) {
     SCOPED_TRACE(code);
