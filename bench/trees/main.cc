@@ -119,10 +119,16 @@ Costs Run(const Contender& contender, uint64_t entries, uint64_t cache_size) {
     const auto store = contender.open(folder.Path(), cache_size);
     costs[kAscending] = Measure([&] { Fill(*store, entries, true); });
   }
+  {
+    const TestSupport::TempDir folder;
+    const auto store = contender.open(folder.Path(), cache_size);
+    costs[kInsert] = Measure([&] { Fill(*store, entries, false); });
+  }
+  // What is read has the same levels in each run.
   const TestSupport::TempDir folder;
   const auto store = contender.open(folder.Path(), cache_size);
-  uint64_t sum = 0;
-  costs[kInsert] = Measure([&] { sum = Fill(*store, entries, false); });
+  store->WaitForMerges();
+  const uint64_t sum = Fill(*store, entries, false);
   WaitUntilIdle();
   // All begin with their caches filled.
   store->Scan();

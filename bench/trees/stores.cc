@@ -32,7 +32,9 @@ class Tree : public Store {
 
   void Put(std::string_view key, std::string_view value) override {
     Require(lsm_add(tree_, key, value) == 0, "add");
+    if (waits_for_merges_) lsm_merge_wait_all(tree_);
   }
+  void WaitForMerges() override { waits_for_merges_ = true; }
   void Flush() override {
     Require(lsm_merge(tree_, 0) == 0 && lsm_merge_wait_all(tree_) == 0, "merge");
     Require(ar_io_write_sync(&io_) == 0, "sync");
@@ -54,6 +56,7 @@ class Tree : public Store {
   ar_io io_;
   lsm tree_;
   lsm_iter iter_;
+  bool waits_for_merges_ = false;
 };
 
 // What the two yardsticks, whose interfaces are twins, do alike.

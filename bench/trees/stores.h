@@ -14,6 +14,9 @@ class Store {
   virtual ~Store() = default;
 
   virtual void Put(std::string_view key, std::string_view value) = 0;
+  // From now on each insertion waits for the merges that it starts. They would end at other times
+  // in each run, and so leave other levels.
+  virtual void WaitForMerges() {}
   // Makes all that was put durable.
   virtual void Flush() = 0;
   // Empty for an absent key; valid until the next call.

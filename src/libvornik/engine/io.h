@@ -63,6 +63,12 @@ struct ar_read_flow {
   uint64_t end = 0;
 };
 
+// Pages that scattered readers have asked for one after the other.
+struct ar_read_run {
+  uint64_t start = 0;
+  uint64_t end = 0;
+};
+
 struct ar_io_read_queue {
   explicit ar_io_read_queue(ar_io* owner) : io(owner) {}
 
@@ -78,7 +84,9 @@ struct ar_io_read_queue {
   kiv_co_ref coroutine;
   kiv_co_waitqueue idle;
   bool read_ahead = false;
-  std::vector<ar_read_flow> flows;  // The one used last comes first.
+  // Of both, the one used last comes first.
+  std::vector<ar_read_flow> flows;
+  std::vector<ar_read_run> runs;
   ar_rate_shaper rate;
   ar_perf_time_stat busy;
 };

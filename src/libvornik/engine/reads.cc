@@ -15,6 +15,8 @@ namespace {
 constexpr size_t kFlows = 8;
 constexpr uint64_t kFirstWindow = (128 << 10) - AR_PAGE_SIZE;
 constexpr uint64_t kLaterWindow = 256 << 10;
+constexpr size_t kRuns = 16;  // A look-up may go on with one in each level of its tree.
+constexpr uint64_t kLongRun = 32 << 10;
 constexpr uint32_t kLeastForWorker = 384 << 10;
 constexpr uint32_t kFeederPatienceMs = 1000;
 
@@ -146,11 +148,36 @@ void start_flow(ar_io_read_queue* queue, uint64_t offset) {
   read_ahead(queue, queue->flows.front(), offset, kFirstWindow);
 }
 
-void ar_page_cache_read_hit(ar_io_read_queue* queue, ar_page* page) {
+// Adds the page to the run that it continues, or begins one with it. True if the run is long.
+bool continues_long_run(ar_io_read_queue* queue, uint64_t offset) {
+  std::vector<ar_read_run>& runs = queue->runs;
+  const auto is_next = [&](const ar_read_run& each) {
+    // A page that was cached before does not end a run.
+    return each.end == offset || (each.end + AR_PAGE_SIZE == offset &&
+                                  ar_page_cache_present(queue->io->file_index, each.end));
+  };
+  auto run = std::find_if(runs.begin(), runs.end(), is_next);
+  if (run == runs.end()) {
+    if (runs.size() == kRuns) runs.pop_back();
+    run = runs.insert(runs.end(), {.start = offset});
+  }
+  run->end = offset + AR_PAGE_SIZE;
+  std::rotate(runs.begin(), run, run + 1);
+  return runs.front().end - runs.front().start >= kLongRun;
+}
+
+void ar_page_cache_read_hit(ar_io_read_queue* queue, ar_page* page, uint8_t flags) {
   ++queue->io->stats.cache_hits;
   if (!(page->flags & PG_READ_AHEAD)) return;
-  if (!(page->flags & PG_RA_HIT)) ++queue->io->stats.read_ahead_hits;
-  page->flags |= PG_RA_HIT;
+  const bool is_first_hit = !(page->flags & PG_RA_HIT);
+  if (is_first_hit) {
+    ++queue->io->stats.read_ahead_hits;
+    page->flags |= PG_RA_HIT;
+    page->io_class = flags;
+  }
+  if (flags & AR_READ_SCATTERED && !(is_first_hit && continues_long_run(queue, page->offset))) {
+    return;
+  }
 
   std::vector<ar_read_flow>& flows = queue->flows;
   const auto flow = std::find_if(flows.begin(), flows.end(), [page](const ar_read_flow& each) {
@@ -190,7 +217,9 @@ ar_page_ref ar_page_cache_read(ar_io_read_queue* queue, uint64_t offset, uint8_t
   page->offset = offset;
   page->io_class = flags;
   ar_io_schedule_read(queue, page.get());
-  if (queue->read_ahead) start_flow(queue, offset);
+  if (queue->read_ahead && (!(flags & AR_READ_SCATTERED) || continues_long_run(queue, offset))) {
+    start_flow(queue, offset);
+  }
   return page;
 }
 
@@ -205,7 +234,7 @@ ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags) {
     page.reset();
   }
   if (!page) return ar_page_cache_read(&io->read, offset, flags);
-  ar_page_cache_read_hit(&io->read, page.get());
+  ar_page_cache_read_hit(&io->read, page.get(), flags);
   return page;
 }
 

@@ -7,9 +7,13 @@
 #include "libvornik/engine/io.h"
 #include "platform/export.h"
 
+// A read flag, beside a class below it: the reader expects to want no neighbour of the page. It is
+// read ahead of only once such readers have asked for 32 KiB in a row.
+inline constexpr uint8_t AR_READ_SCATTERED = 0x80;
+
 // The page at `offset`: cached, or with its read queued. Never none, since a failure is a page
 // that carries an error, and never waits. `ar_page_io_wait` and `ar_page_parse_header` come next.
-// `flags` only end up in the page's `io_class`.
+// `flags` end up in the page's `io_class`.
 TRELVIK_EXPORT ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags);
 inline ar_page_ref ar_page_read_queue_async(ar_io_read_queue* queue, uint64_t offset,
                                             uint8_t flags) {

@@ -58,6 +58,47 @@ bool read_lengths(std::span<const uint8_t> stream, uint32_t& at, uint32_t& key_l
   return key_len != 0;
 }
 
+// How many entries the group at `at` has, if it is whole and none of them is deleted; else 0.
+uint32_t count_live_group(const lsm_mem_tree& tree, uint32_t at, uint64_t entry_len) {
+  if (tree.bytes - at < kGroupWordLen) return 0;
+  const uint32_t word = load_be32(tree.data + at);
+  const uint32_t count = word >> 24;
+  if (count > kGroupEntries || count * entry_len > tree.bytes - at - kGroupWordLen) return 0;
+  const uint32_t all_live = (uint32_t{1} << count) - 1;
+  return (word & all_live) == all_live ? count : 0;
+}
+
+// Puts live entries of one length side by side, which spares them an index. Where there are others
+// the stream stays as it is.
+bool join_equal_entries(const lsm_entry_format& format, bool directory, uint32_t count,
+                        lsm_mem_tree& tree) {
+  if (format.key_len == 0) return false;
+  const uint32_t val_len = directory ? LSM_DIR_VALUE_LEN : format.val_len;
+  const uint32_t entry_len = format.key_len + val_len;
+  if (!directory) {
+    uint32_t found = 0;
+    for (uint32_t at = 0; at < tree.bytes;) {
+      const uint32_t group = count_live_group(tree, at, entry_len);
+      if (group == 0) return false;
+      at += kGroupWordLen + group * entry_len;
+      found += group;
+    }
+    if (found != count) return false;
+
+    uint8_t* to = tree.data;
+    for (const uint8_t* from = to; to != tree.data + count * entry_len;) {
+      const uint32_t length = (load_be32(from) >> 24) * entry_len;
+      std::memmove(to, from + kGroupWordLen, length);
+      from += kGroupWordLen + length;
+      to += length;
+    }
+  } else if (uint64_t{count} * entry_len != tree.bytes) {
+    return false;
+  }
+  arr_mem_tree_set_equal(tree, count, format.key_len, val_len);
+  return true;
+}
+
 // Notes where the entries lie in the plain stream, which stays as it is.
 std::string find_entries(const lsm_entry_format& format, bool directory, lsm_mem_tree& tree) {
   const uint32_t end = tree.bytes;
@@ -115,7 +156,7 @@ std::string check_entries(const lsm_entry_format& format, bool directory,
     }
   }
   for (uint32_t i = 1; i < tree.count; ++i) {
-    if (tree.heads[i - 1] < tree.heads[i]) continue;
+    if (arr_mem_tree_head(tree, i - 1) < arr_mem_tree_head(tree, i)) continue;
     arr_mem_tree_at(tree, i - 1, before);
     arr_mem_tree_at(tree, i, entry);
     if (format.order.compare(before.head, before.key, entry.head, entry.key) >= 0) {
@@ -248,13 +289,20 @@ std::string entries_buf_2_memtree(std::span<const uint8_t> payload, const lsm_pa
   if (!lengths_fit || info.count > info.plain_len) return "wrong length of the entries";
 
   lsm_mem_tree_init(tree, LSM_MEM_TREE_ARRAY, format.order);
-  arr_mem_tree_allocate(tree, info.count, info.plain_len);
+  if (format.key_len == 0) {
+    arr_mem_tree_allocate(tree, info.count, info.plain_len);
+  } else {
+    arr_mem_tree_allocate_equal(tree, info.count, info.plain_len);
+  }
   tree.bytes = info.plain_len;
   if (info.encoding == LSM_ENCODING_PLAIN) {
     std::copy(payload.begin(), payload.end(), tree.data);
   } else if (!unpack_lz4(payload, {tree.data, tree.bytes})) {
     return "the entries do not decompress";
   }
-  if (std::string fault = find_entries(format, directory, tree); !fault.empty()) return fault;
+  if (!join_equal_entries(format, directory, info.count, tree)) {
+    if (format.key_len != 0) arr_mem_tree_allocate(tree, info.count, info.plain_len);
+    if (std::string fault = find_entries(format, directory, tree); !fault.empty()) return fault;
+  }
   return check_entries(format, directory, tree);
 }

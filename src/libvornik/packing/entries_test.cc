@@ -124,6 +124,52 @@ TEST(PackedEntries, RefuseEveryKindOfDamage) {
   }
 }
 
+TEST(PackedEntries, AreFoundAlikeWithAndWithoutAnIndex) {
+  const lsm_order by_call([](lsm_kv a, lsm_kv b) { return lsm_key_cmp(a, b); });
+  std::mt19937 random;
+  for (const uint32_t key_len : {1, 2, 9}) {
+    for (const uint32_t count : {1, 7, 8, 9, 100}) {
+      for (const lsm_order& order : {lsm_order(), by_call}) {
+        for (const bool one_deleted : {false, true}) {
+          lsm_mem_tree source(LSM_MEM_TREE_ARRAY, order);
+          for (uint32_t i = 0; i < count; ++i) {
+            std::string key(key_len, 'k');
+            key.back() = static_cast<char>(2 * i + 1);
+            if (key_len > 1) key.front() = static_cast<char>(i / 16);
+            const bool deleted = one_deleted && i == count / 2;
+            lsm_mem_tree_add(source, {key.data(), key.size(), deleted},
+                             std::string_view(deleted ? "" : "val"));
+          }
+          lsm_packed_nodes packed;
+          lsm_pack_nodes(source, lsm_init_seg_hdr(7, false, 'T'), true, 0, packed);
+          ASSERT_EQ(packed.nodes.size(), 1u);
+          lsm_mem_tree tree;
+          const auto& header = packed.nodes[0].header;
+          ASSERT_EQ(entries_buf_2_memtree(
+                        std::span(packed.bytes).subspan(52, header.stored_len), header.payload,
+                        {.order = order, .key_len = key_len, .val_len = 3}, false, tree),
+                    "");
+          EXPECT_LT(arr_mem_tree_size(tree), count * (key_len + 3 + (one_deleted ? 18 : 2)) + 12);
+          for (int probe = 0; probe < 300; ++probe) {
+            std::string key(key_len, 'k');
+            key.front() = static_cast<char>(random() % 8);
+            key.back() = static_cast<char>(random());
+            for (const auto mode : {LSM_LOOKUP_GE, LSM_LOOKUP_GT, LSM_LOOKUP_LE, LSM_LOOKUP_LT}) {
+              lsm_mem_node expected;
+              lsm_mem_node found;
+              ASSERT_EQ(lsm_mem_tree_lookup(tree, mode, std::string_view(key), found),
+                        lsm_mem_tree_lookup(source, mode, std::string_view(key), expected));
+              ASSERT_EQ(found.key.text(), expected.key.text());
+              ASSERT_EQ(found.value.text(), expected.value.text());
+              ASSERT_EQ(found.key.deleted, expected.key.deleted);
+            }
+          }
+        }
+      }
+    }
+  }
+}
+
 TEST(PackedNodes, FillOnePageUnlessTheirFirstEntriesNeedMore) {
   const struct {
     uint32_t key_len;

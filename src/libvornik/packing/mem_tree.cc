@@ -22,6 +22,8 @@ namespace {
 
 // What thresholds count for an entry besides its bytes.
 constexpr uint32_t kEntryOverhead = 40;
+// Of entries at equal distances. So few that the search among them touches few cache lines.
+constexpr uint32_t kEntriesPerHead = 8;
 constexpr uint32_t kMaxBytes = uint32_t{1} << 31;
 
 uint32_t length(lsm_slot slot) { return slot.key_len + slot.val_len; }
@@ -93,6 +95,7 @@ uint32_t grown(uint32_t capacity, uint32_t needed, uint32_t first) {
 }
 
 void arr_mem_tree_add(lsm_mem_tree& tree, lsm_kv key, lsm_kv value) {
+  KIV_ASSERT(tree.stride == 0);
   const uint32_t end = tree.bytes + key.len + value.len;
   if (end > tree.data_capacity || tree.count == tree.entry_capacity) {
     arr_mem_tree_allocate(tree, grown(tree.entry_capacity, tree.count + 1, 128),
@@ -120,18 +123,32 @@ uint32_t count_below(const uint64_t* heads, uint32_t count, uint64_t head) {
   return static_cast<uint32_t>(first - heads) + (*first < head);
 }
 
+// The same for a tree with a stride: first among the heads that it has, then where those lead.
+uint32_t count_equal_below(const lsm_mem_tree& tree, uint64_t head) {
+  const uint32_t heads = tree.count / kEntriesPerHead;
+  uint32_t at = heads == 0 ? 0 : kEntriesPerHead * count_below(tree.heads, heads, head);
+  const uint32_t end = std::min(at + kEntriesPerHead, tree.count);
+  while (at < end && arr_mem_tree_head(tree, at) < head) ++at;
+  return at;
+}
+
 // The number of entries below the key, or, with `equal_too`, not above it.
 uint32_t arr_rank(const lsm_mem_tree& tree, lsm_kv key, bool equal_too) {
   const uint64_t head = tree.order.head(key);
-  uint32_t low = tree.order.head_decides ? count_below(tree.heads, tree.count, head) : 0;
-  if (low == tree.count || tree.heads[low] != head) return low;
+  uint32_t low = 0;
+  if (tree.order.head_decides) {
+    low = tree.stride != 0 ? count_equal_below(tree, head)
+                           : count_below(tree.heads, tree.count, head);
+  }
+  if (low == tree.count || arr_mem_tree_head(tree, low) != head) return low;
 
-  uint32_t high = low + 1 < tree.count && tree.heads[low + 1] == head ? tree.count : low + 1;
+  const bool may_share_head = low + 1 < tree.count && arr_mem_tree_head(tree, low + 1) == head;
+  uint32_t high = may_share_head ? tree.count : low + 1;
+  lsm_mem_node entry;
   while (low < high) {
     const uint32_t middle = low + (high - low) / 2;
-    const lsm_slot slot = tree.slots[middle];
-    const int order =
-        tree.order.compare(tree.heads[middle], {tree.data + slot.offset, slot.key_len}, head, key);
+    arr_mem_tree_at(tree, middle, entry);
+    const int order = tree.order.compare(entry.head, entry.key, head, key);
     if (order < 0 || (order == 0 && equal_too)) {
       low = middle + 1;
     } else {
@@ -207,6 +224,35 @@ void arr_mem_tree_allocate(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes)
   tree.entry_capacity = entries;
   tree.data_capacity = bytes;
   tree.block = std::move(block);
+}
+
+void arr_mem_tree_allocate_equal(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes) {
+  KIV_ASSERT(tree.kind == LSM_MEM_TREE_ARRAY && tree.count == 0 && tree.bytes == 0);
+  const size_t heads = entries / kEntriesPerHead;
+  tree.block = std::make_unique_for_overwrite<uint64_t[]>(heads + (size_t{bytes} + 7) / 8);
+  tree.heads = tree.block.get();
+  tree.slots = nullptr;
+  tree.data = reinterpret_cast<uint8_t*>(tree.heads + heads);
+  tree.entry_capacity = 0;
+  tree.data_capacity = bytes;
+}
+
+void arr_mem_tree_set_equal(lsm_mem_tree& tree, uint32_t entries, uint32_t key_len,
+                            uint32_t val_len) {
+  tree.count = entries;
+  tree.key_len = key_len;
+  tree.stride = key_len + val_len;
+  tree.bytes = entries * tree.stride;
+  for (uint32_t i = 0; i < entries / kEntriesPerHead; ++i) {
+    tree.heads[i] = arr_mem_tree_head(tree, (i + 1) * kEntriesPerHead - 1);
+  }
+}
+
+uint64_t arr_mem_tree_size(const lsm_mem_tree& tree) {
+  const uint64_t index = tree.stride != 0
+                             ? tree.count / kEntriesPerHead * sizeof(*tree.heads)
+                             : tree.entry_capacity * (sizeof(*tree.heads) + sizeof(*tree.slots));
+  return index + tree.data_capacity;
 }
 
 bool lsm_mem_tree_lookup(const lsm_mem_tree& tree, lsm_lookup_mode mode, lsm_kv key,

@@ -110,7 +110,10 @@ struct TRELVIK_EXPORT lsm_mem_tree {
   uint32_t max_ext_len = 0;  // For the map that fills it; nothing here reads it.
   lsm_mem_tree_kind kind;
 
-  // The rest belongs to this folder. The three arrays lie in one block.
+  // The rest belongs to this folder. The three arrays lie in one block. With a stride all entries
+  // are live and have one length: there are no slots, and a head only of every eighth entry.
+  uint32_t stride = 0;
+  uint32_t key_len = 0;
   uint64_t* heads = nullptr;
   lsm_slot* slots = nullptr;
   uint8_t* data = nullptr;
@@ -150,18 +153,36 @@ TRELVIK_EXPORT void lsm_mem_tree_move(lsm_mem_tree& source, lsm_mem_tree& destin
 
 // Array kind: makes room for that much in all.
 TRELVIK_EXPORT void arr_mem_tree_allocate(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes);
+// Array kind: gives an empty tree room for so much data of that many live entries of one length.
+void arr_mem_tree_allocate_equal(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes);
+// Array kind: makes those entries of the data, from its start on.
+void arr_mem_tree_set_equal(lsm_mem_tree& tree, uint32_t entries, uint32_t key_len,
+                            uint32_t val_len);
+// Array kind: the bytes that it has room for.
+uint64_t arr_mem_tree_size(const lsm_mem_tree& tree);
 // Array kind: drops the entries and keeps the room.
 inline void arr_mem_tree_clear(lsm_mem_tree& tree) { tree.count = tree.bytes = 0; }
+// Array kind: the key's first bytes, as `lsm_order` has them.
+inline uint64_t arr_mem_tree_head(const lsm_mem_tree& tree, uint32_t index) {
+  if (tree.stride == 0) return tree.heads[index];
+  return tree.order.head({tree.data + size_t{index} * tree.stride, tree.key_len});
+}
 // Array kind: puts `node` on an entry by its number.
 inline bool arr_mem_tree_at(const lsm_mem_tree& tree, uint32_t index, lsm_mem_node& node) {
   if (index >= tree.count) {
     node.key = node.value = {};
     return false;
   }
-  const lsm_slot slot = tree.slots[index];
-  node.key = {tree.data + slot.offset, slot.key_len, slot.deleted != 0};
-  node.value = {node.key.data + slot.key_len, slot.val_len};
-  node.head = tree.heads[index];
+  if (tree.stride != 0) {
+    node.key = {tree.data + size_t{index} * tree.stride, tree.key_len};
+    node.value = {node.key.data + tree.key_len, tree.stride - tree.key_len};
+    node.head = tree.order.head(node.key);
+  } else {
+    const lsm_slot slot = tree.slots[index];
+    node.key = {tree.data + slot.offset, slot.key_len, slot.deleted != 0};
+    node.value = {node.key.data + slot.key_len, slot.val_len};
+    node.head = tree.heads[index];
+  }
   node.tree = &tree;
   node.index = index;
   return true;

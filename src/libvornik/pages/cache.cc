@@ -144,7 +144,8 @@ void ar_page_free(ar_page* page) {
 }
 
 void ar_page_shrink(ar_page* page) {
-  if (page->type != AR_PAGE_DATA || page->data == nullptr) return;
+  if (page->type != AR_PAGE_DATA && page->type != AR_PAGE_LSM_LEAF) return;
+  if (page->data == nullptr) return;
   page->cache->pool.return_buffer(std::exchange(page->data, nullptr));
 }
 
@@ -203,6 +204,13 @@ uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index, uint64_t fro
     ++count;
   }
   return count;
+}
+
+void ar_page_cache_drop_decoded(std::span<ar_page* const> pages) {
+  for (ar_page* page : pages) {
+    if ((page->flags & (PG_INDEXED | PG_WRITING)) == PG_INDEXED)
+      ar_page_cache_invalidate_page(page);
+  }
 }
 
 void ar_page_cache_purge(ar_page_cache* cache) {

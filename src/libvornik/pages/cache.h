@@ -55,7 +55,7 @@ TRELVIK_EXPORT int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages
 TRELVIK_EXPORT ar_page_ref ar_page_alloc_shrinked(ar_page_cache* cache);
 // Gives a page that is not in the cache back to the pool; the last `ar_page_put` does that too.
 TRELVIK_EXPORT void ar_page_free(ar_page* page);
-// Takes the buffer from a DATA page.
+// Takes the buffer from a page of data or of a tree's leaf.
 TRELVIK_EXPORT void ar_page_shrink(ar_page* page);
 constexpr bool ar_page_decommit_supported() { return false; }
 
@@ -76,6 +76,9 @@ TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* 
 TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index,
                                                         uint64_t from = 0,
                                                         uint64_t to = UINT64_MAX);
+// The same for referenced pages whose bytes have been decoded, and now only take room. One that
+// waits to be written is the only copy, though.
+void ar_page_cache_drop_decoded(std::span<ar_page* const> pages);
 // Frees all unreferenced pages.
 TRELVIK_EXPORT void ar_page_cache_purge(ar_page_cache* cache);
 

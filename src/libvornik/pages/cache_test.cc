@@ -78,12 +78,14 @@ TEST_F(PageCache, TheTreePageUsedLongestAgoGoesFirst) {
   EXPECT_FALSE(Find(1));
 }
 
-TEST_F(PageCache, AttachmentsCountAndStandInForTheBytesOfDataPages) {
+TEST_F(PageCache, AttachmentsCountAndStandInForTheBytesOfDataAndLeaves) {
   Enter(0, AR_PAGE_DATA)->attachment = std::make_unique<Decoded>(1000);
-  Enter(1)->attachment = std::make_unique<Decoded>(200);
+  Enter(1, AR_PAGE_LSM_DIR)->attachment = std::make_unique<Decoded>(200);
+  Enter(2, AR_PAGE_LSM_LEAF)->attachment = std::make_unique<Decoded>(30);
   EXPECT_EQ(cache_->lru_bytes, AR_PAGE_SIZE);
-  EXPECT_EQ(cache_->priv_bytes, 1200u);
+  EXPECT_EQ(cache_->priv_bytes, 1230u);
   EXPECT_EQ(Find(0)->data, nullptr);
+  EXPECT_EQ(Find(2)->data, nullptr);
   EXPECT_TRUE(ar_page_attached<Decoded>(Find(0).get(), ar_attachment_kind::segment));
   EXPECT_FALSE(ar_page_attached<Decoded>(Find(0).get(), ar_attachment_kind::tree_node));
 

@@ -54,8 +54,8 @@ enum ar_page_state : char {
 
 struct ar_page {
   uint64_t offset = AR_NO_OFFSET;  // In the archive.
-  // AR_PAGE_SIZE bytes. Null in a page that only carries an error or an attachment: a DATA page
-  // with an attachment gives its bytes up with its last reference.
+  // AR_PAGE_SIZE bytes. Null in a page that only carries an error or an attachment: pages of data
+  // and of leaves that have an attachment give their bytes up with the last reference.
   uint8_t* data = nullptr;
   uint8_t type = AR_PAGE_NONE;  // Of a page that was read: none until its header is verified.
   uint8_t flags = 0;

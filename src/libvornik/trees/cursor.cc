@@ -47,11 +47,12 @@ int load_top(lsm_ctree_iter& cursor) {
 }
 
 // Follows an entry of the directory at the top.
-int push_child(lsm_ctree_iter& cursor, const lsm_mem_node& entry) {
+int push_child(lsm_ctree_iter& cursor, const lsm_mem_node& entry,
+               uint8_t read_flags = LSM_IO_CLASS) {
   if (cursor.depth == LSM_MAX_DEPTH) return damaged(cursor, "max ctree depth exceeded");
   top(cursor).child = entry.index;
   cursor.path[cursor.depth++].page =
-      ar_page_read_async(cursor.tree->io, lsm_val2dirval(entry.value), LSM_IO_CLASS).release();
+      ar_page_read_async(cursor.tree->io, lsm_val2dirval(entry.value), read_flags).release();
   return 0;
 }
 
@@ -132,7 +133,7 @@ int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may
                              child)) {
       return search_beyond(cursor, forward);
     }
-    if (int error = push_child(cursor, child)) return error;
+    if (int error = push_child(cursor, child, request.read_flags)) return error;
   }
 }
 

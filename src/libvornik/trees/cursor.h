@@ -42,6 +42,7 @@ struct lsm_ctree_iter {
 struct lsm_ctree_lookup_req {
   lsm_lookup_mode mode = LSM_LOOKUP_GE;
   lsm_kv key;
+  uint8_t read_flags = LSM_IO_CLASS;
   uint32_t pending = 0;
   int error = 0;
   kiv_coroutine* waiter = nullptr;
@@ -76,8 +77,11 @@ inline void lsm_ctree_skip(lsm_ctree_iter& cursor) {
   cursor.entry.key = {};
 }
 
-inline void lsm_ctree_lookup_init(lsm_ctree_lookup_req& request, lsm_lookup_mode mode, lsm_kv key) {
+// A `scattered` search is not expected to go on with the neighbours of what it finds.
+inline void lsm_ctree_lookup_init(lsm_ctree_lookup_req& request, lsm_lookup_mode mode, lsm_kv key,
+                                  bool scattered = false) {
   request = {.mode = mode, .key = key};
+  if (scattered) request.read_flags |= AR_READ_SCATTERED;
 }
 // Positions the cursor in what its level holds now: at once, or, where a page has to be read, by
 // the end of `lsm_ctree_lookup_wait`, which must follow. The lock is held for reading until then.

@@ -73,6 +73,38 @@ CO_TEST(Iterator, ReadsItsLevelsSideBySide) {
   kiv_co_join(reader);
 }
 
+CO_TEST(Iterator, ReadsAheadOfExactAndFilteredLookUpsOnlyOnceTheyGoOnInARow) {
+  for (const bool filtered : {false, true}) {
+    TempEngine io;
+    lsm_params params = NumberTree::Params();
+    if (filtered) params.filter_value = [](lsm_kv key) { return load_be64(key.data); };
+    NumberTree tree(io, params);
+    tree.Fill(0, 60000);
+    tree.Sink(2);
+    ASSERT_EQ(ar_io_write_sync(&io), 0);
+    lsm_iter iter(tree);
+    iter.selective = filtered;
+    const auto find = [&](uint64_t key) {
+      return filtered ? lsm_lookup_ge(iter, Number(key)) : lsm_lookup_eq(iter, Number(key));
+    };
+    EXPECT_EQ(find(0), 1);
+    ar_io_forget_pages(&io);
+    // Of what is not a leaf, the tree holds the root, and this reads the filter.
+    EXPECT_EQ(find(uint64_t{1} << 39), 0);
+
+    const ar_io_stats before = io.stats;
+    const uint64_t bytes_before = io.cache->lru_bytes;
+    for (const uint64_t key : {10000, 50000, 30000, 20000}) EXPECT_EQ(find(key), 1);
+    EXPECT_EQ(io.stats.pages_read - before.pages_read, 4u);
+    for (uint64_t key = 0; key < 60000; key += 100) ASSERT_EQ(find(key), 1);
+    EXPECT_GT(io.stats.pages_read - before.pages_read, 100u);
+    EXPECT_LT(io.stats.read_requests - before.read_requests, 25u);
+    // Decoded leaves stand in for their pages.
+    lsm_iter_reset(iter);
+    EXPECT_LT(io.cache->lru_bytes, bytes_before + 100 * AR_PAGE_SIZE);
+  }
+}
+
 CO_TEST(Iterator, LetsOthersRunDuringALongWalk) {
   TempEngine io;
   NumberTree tree(io);

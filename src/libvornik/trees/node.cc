@@ -48,13 +48,18 @@ int read_payload(lsm& tree, const ar_page* page, const lsm_node& node, std::vect
     return 0;
   }
   pagevec pages(tree.io);
-  if (int error = pagevec_read(&pages, page->offset, LSM_NODE_HEADER_SIZE + length, LSM_IO_CLASS)) {
+  // The others are asked for as the first one was.
+  if (int error =
+          pagevec_read(&pages, page->offset, LSM_NODE_HEADER_SIZE + length, page->io_class)) {
     return error;
   }
   for (const ar_page* each : pages) count_read(tree, each);
   buffer.resize(length);
   payload = buffer;
-  return pagevec_copy_to_buf(&pages, page->type, buffer.data(), LSM_NODE_HEADER_SIZE, length);
+  const int error =
+      pagevec_copy_to_buf(&pages, page->type, buffer.data(), LSM_NODE_HEADER_SIZE, length);
+  if (error == 0) ar_page_cache_drop_decoded({pages.begin() + 1, pages.end()});
+  return error;
 }
 
 int decode_entries(lsm& tree, ar_page* page, lsm_node& node) {
@@ -122,10 +127,7 @@ int decode_node(lsm& tree, int level, ar_page* page) {
 
 }  // namespace
 
-uint64_t lsm_node::size() const {
-  return sizeof(*this) + entries.data_capacity +
-         entries.entry_capacity * (sizeof(*entries.heads) + sizeof(*entries.slots));
-}
+uint64_t lsm_node::size() const { return sizeof(*this) + arr_mem_tree_size(entries); }
 
 int lsm_page_io_wait(lsm& tree, int level, ar_page* page) {
   const auto* node = ar_page_attached<lsm_node>(page, ar_attachment_kind::tree_node);

@@ -97,14 +97,6 @@ int read_and_decode(ar_read_job& job, pagevec& pages) {
   return result < 0 ? result : ar_segment_from_pagevec(job, pages);
 }
 
-// Pages that were decoded only take room. One that waits to be written is the only copy, though.
-void drop_from_cache(std::span<ar_page* const> pages) {
-  for (ar_page* page : pages) {
-    if ((page->flags & (PG_INDEXED | PG_WRITING)) == PG_INDEXED)
-      ar_page_cache_invalidate_page(page);
-  }
-}
-
 // Other archive objects on the same files share the cache. What one of them has decrypted is given
 // only to those that have the key themselves.
 bool needs_key(archive* ar, const ar_segment_payload& payload) {
@@ -135,7 +127,7 @@ int read_through_cache(ar_read_job& job) {
   const int result = read_and_decode(job, pages);
   if (result < 0) return result;
   pages[0]->attachment = std::make_unique<CachedPayload>(job.payload);
-  drop_from_cache({pages.begin() + 1, pages.end()});
+  ar_page_cache_drop_decoded({pages.begin() + 1, pages.end()});
   return 0;
 }
 
@@ -182,7 +174,7 @@ int ar_segment_read_raw(archive* ar, uint64_t segment_id, const segment_info& in
   pagevec pages(ar->io.get());
   const int result = read_and_decode(job, pages);
   if (result < 0) return result;
-  drop_from_cache({pages.begin(), pages.end()});
+  ar_page_cache_drop_decoded({pages.begin(), pages.end()});
   *payload = std::move(job.payload);
   return 0;
 }
