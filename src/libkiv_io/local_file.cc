@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -19,6 +20,8 @@ namespace {
 constexpr std::uint32_t kLockFlags = KIV_O_SHLOCK | KIV_O_EXLOCK;
 constexpr std::uint32_t kKnownFlags =
     KIV_O_ACCMODE | kLockFlags | KIV_O_CREAT | KIV_O_TRUNC | KIV_O_EXCL;
+
+constexpr useconds_t kLeasePauseUs = 2000;
 
 // Copying more than this would hold the loop up for longer than a worker's help costs.
 constexpr std::size_t kMaxReadOnLoop = 256 * 1024;
@@ -47,12 +50,30 @@ kiv_sys_result try_lock(Call call) {
 // The one place where the storage libraries' open flags become the host's.
 int host_open_flags(std::uint32_t flags) {
   constexpr int kAccess[] = {O_RDONLY, O_WRONLY, O_RDWR};
-  int host = kAccess[flags & KIV_O_ACCMODE] | O_CLOEXEC;
+  int host = kAccess[flags & KIV_O_ACCMODE] | O_CLOEXEC | O_NOCTTY;
   if (flags & KIV_O_CREAT) host |= O_CREAT;
   if (flags & KIV_O_EXCL) host |= O_EXCL;
   // A file that is to be locked is emptied only under its lock.
   if ((flags & KIV_O_TRUNC) && !(flags & kLockFlags)) host |= O_TRUNC;
   return host;
+}
+
+// A tape would be rewound, and a pipe would keep us waiting for its other end.
+bool is_special(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
+}
+
+// Waits for no pipe that has just taken the file's place, but for a process that has a lease on the
+// file and is being told to let go.
+kiv_sys_result open_file(const std::string& path, int flags, mode_t mode) {
+  for (;;) {
+    const kiv_sys_result opened =
+        call_host([&] { return open(path.c_str(), flags | O_NONBLOCK, mode); });
+    if (opened.ok()) fcntl(opened.raw(), F_SETFL, 0);
+    if (opened.errno_value() != EWOULDBLOCK) return opened;
+    usleep(kLeasePauseUs);
+  }
 }
 
 kiv_sys_result lock_on_opening(int descriptor, std::uint32_t flags) {
@@ -129,8 +150,8 @@ kiv_sys_result kiv_sync_open(const std::string& path, std::uint32_t flags, std::
                              int& descriptor) {
   if ((flags & ~kKnownFlags) || (flags & KIV_O_ACCMODE) > KIV_O_RDWR)
     return kiv_sys_result::failure(EINVAL);
-  const kiv_sys_result opened =
-      call_host([&] { return open(path.c_str(), host_open_flags(flags), mode); });
+  if (!(flags & KIV_O_EXCL) && is_special(path)) return kiv_sys_result::failure(ENOTSUP);
+  const kiv_sys_result opened = open_file(path, host_open_flags(flags), mode);
   if (opened.failed()) return opened;
   RegularFile file(opened.raw());
   const kiv_sys_result result =

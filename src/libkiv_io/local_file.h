@@ -42,7 +42,8 @@ struct kiv_stat {
 // Flag of `kiv_sync_stat`: describe a symbolic link, not its target.
 inline constexpr std::uint32_t KIV_STAT_NOFOLLOW = 1;
 
-// Unknown flags are EINVAL. The descriptor is not inherited by child programs.
+// Opens files and folders; a pipe, a socket or a device is ENOTSUP and stays untouched. Unknown
+// flags are EINVAL. The descriptor is not inherited by child programs.
 TRELVIK_EXPORT kiv_sys_result kiv_sync_open(const std::string& path, std::uint32_t flags,
                                             std::uint32_t mode, int& descriptor);
 TRELVIK_EXPORT kiv_sys_result kiv_sync_stat(const std::string& path, std::uint32_t flags,

@@ -1,6 +1,8 @@
 #include "libkiv_io/local_file.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <map>
@@ -8,6 +10,8 @@
 #include "libkiv_io/listing.h"
 #include "libkiv_io/random.h"
 #include "libkiv_io/testing/co_test.h"
+#include "platform/file_control.h"
+#include "platform/unique_fd.h"
 #include "tests/support/temp_dir.h"
 
 namespace {
@@ -34,6 +38,25 @@ CO_TEST(LocalFile, OpenFlagsAreTheLibrariesOwn) {
     EXPECT_EQ(kiv_co_file_close(std::move(file)), KIV_OK);
     EXPECT_EQ(ReadFile(folder / "file"), each.content) << each.flags;
   }
+}
+
+CO_TEST(LocalFile, OpeningWaitsForNoPipeButForALease) {
+  const TempDir folder;
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  kiv_co_file_ptr file;
+  for (const std::uint32_t flags : {KIV_O_RDONLY, KIV_O_WRONLY, KIV_O_RDWR | KIV_O_CREAT}) {
+    EXPECT_EQ(kiv_co_file_open(folder / "pipe", flags, 0600, file).errno_value(), ENOTSUP);
+  }
+
+  const Platform::UniqueFd leased(open((folder / "file").c_str(), O_RDWR | O_CREAT, 0600));
+  Platform::KeepOpenersWaiting(leased.Get(), true);
+  const kiv_co_ref opening =
+      spawn([&] { EXPECT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDWR, 0, file), KIV_OK); });
+  kiv_co_sleep(50);
+  EXPECT_FALSE(kiv_co_is_done(opening));
+  Platform::KeepOpenersWaiting(leased.Get(), false);
+  kiv_co_join(opening);
+  EXPECT_EQ(fcntl(kiv_co_file_fd(*file), F_GETFL) & O_NONBLOCK, 0);
 }
 
 CO_TEST(LocalFile, TransfersAtOffsetsAndTellsItsSize) {
