@@ -267,6 +267,22 @@ TEST_F(Lapsed, ARestoreEndsIfItsBytesMayHaveBeenPunched) {
   RestoreAround(remove, "failure " + std::to_string(AR_ERR_CHANGED));
 }
 
+// What a client may read does not show which of its handles have a lock.
+TEST_F(Lapsed, ARestoreAndARemovalMayShareAClient) {
+  Start();
+  client_->session.settings.lock_renewal_ms = 100;
+  ASSERT_EQ(AddBackup(first_), 0);
+  ASSERT_EQ(AddBackup(second_), 0);
+  In([&] {
+    OpenArchive restore(client_, AR_MODE_READONLY);
+    ASSERT_EQ(restore.result(), 0);
+    service_->Tell("expire_locks");
+    while (ClientLog().find("Failed to renew the lock") == std::string::npos) kiv_co_sleep(10);
+    EXPECT_EQ(RemoveFirstBackup(), 0);
+    EXPECT_EQ(Restore(restore, 1, 0, first_.size()), "failure " + std::to_string(AR_ERR_CHANGED));
+  });
+}
+
 // While holes are punched, nobody else can open the file.
 TEST_F(Lapsed, ACancellationEndsTheWaitForAWriterWhoPunches) {
   std::optional<Stopwatch> since_cancellation;

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint64_t kPeriodMs = 30000;  // Half the gateway's lease.
 constexpr uint32_t kRenewalMs = 30000;
 
 uint64_t due_time(const v1_file* file) { return file->lock.due_ms; }
@@ -28,7 +27,7 @@ void v1_lock_renewer::stop() {
 }
 
 void v1_lock_renewer::note_renewed(v1_file& file) {
-  file.lock.due_ms = get_abs_time_fast_ms() + kPeriodMs;
+  file.lock.due_ms = get_abs_time_fast_ms() + file.client.session.settings.lock_renewal_ms;
   add(file);
 }
 

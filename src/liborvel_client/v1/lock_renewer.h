@@ -8,7 +8,8 @@ struct v1_file;
 
 // The coroutine that keeps the locks of a client's files alive, one at a time: each 30 seconds
 // after the gateway last confirmed it, or at once if its level is to be lowered. A lock that the
-// gateway refuses to renew is left alone; the next append to its file tells the caller.
+// gateway refuses to renew is left alone; the next append to its file, or read of it, tells the
+// caller.
 class v1_lock_renewer {
  public:
   // Runs under `context`, which outlives the renewer.

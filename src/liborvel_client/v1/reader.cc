@@ -113,6 +113,11 @@ size_t clamp_read_size(const v1_file& file, uint64_t offset, size_t size) {
   return offset >= end ? 0 : end - offset;
 }
 
+// The gateway may let the file be read all the same, such as when this client has it open twice.
+bool has_lost_lock(const v1_file& file) {
+  return !file.writable && file.lock.last_renewal_result == -KIV_ERR_WRONG_LOCK_ID;
+}
+
 int read_data_being_appended(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   const uint64_t distance = offset - file.info.size;
   // A failed appender has dropped what it had not sent. That is not the end of the file.
@@ -138,6 +143,7 @@ int orvel_v1_file_pread(v1_file& file, uint64_t offset, std::span<std::byte> buf
   }
   const int count = read_from_gateway(file, offset, buffer.first(remote));
   if (count < 0) return count;
+  if (has_lost_lock(file)) return -KIV_ERR_WRONG_LOCK_ID;
   if (static_cast<size_t>(count) < remote) {
     kiv_co_log(KIV_LOG_WARNING,
                "%s: file has decreased size: expected %#jx, but read zero bytes at %#jx",
