@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/running_process.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/vocabulary/name_template.h"
 #include "trelvik/logging/vocabulary/words.h"
@@ -37,10 +38,16 @@ bool Backend::Visit::IsUnderWay(const Backend& backend) {
 
 void Backend::Inherit(const Backend& parents) {
   inherited_ = true;
+  parents_file_ = parents.GetOwnFile();
+  file_owner_ = parents.file_owner_;
   redirection_ = parents.redirection_;
   links_ = parents.links_;
   custom_properties_ = parents.custom_properties_;
   event_callback_ = parents.event_callback_;
+}
+
+bool Backend::IsParentsFile(const std::string& path) const {
+  return path == parents_file_ && Platform::IsRunning(file_owner_);
 }
 
 LoggingResult Backend::SetConfig(const char* channel, const ChannelConfig& config) {

@@ -1,6 +1,8 @@
 // What all back ends share. A new kind derives from BaseBackend and enters backend_factory.cc.
 #pragma once
 
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -102,6 +104,9 @@ class Backend : Common::NonCopyable {
 
   // Whether a parent process may still be writing the channel's files.
   bool IsInherited() const { return inherited_; }
+  // Whether the file was the channel's in a parent process that still runs. The file's lock does
+  // not tell: a parent gives it up for a moment when it sets the channel up anew.
+  bool IsParentsFile(const std::string& path) const;
 
   PrefixParams GetPrefix() const { return {GetConfig().MsgPrefix, prefix_resolved_}; }
 
@@ -123,12 +128,17 @@ class Backend : Common::NonCopyable {
   virtual LoggingResult ApplyConfig(const char* /*channel*/) { return LOGGING_RC_NOERROR; }
   virtual std::vector<Property> BuildPropertyArray() { return {}; }
   virtual ChannelConfig& MutableConfig() = 0;
+  // The file that the channel keeps open, for those that keep one.
+  virtual std::string GetOwnFile() const { return {}; }
 
   const Property* FindProperty(std::string_view name) const;
   LoggingResult SetCustomProperty(std::string_view name, std::string_view value);
 
   const uint32_t backend_flags_;
   bool inherited_ = false;
+  // Whose the file is, and that file if it is not this process's own.
+  pid_t file_owner_ = getpid();
+  std::string parents_file_;
   bool prefix_resolved_ = true;
   std::string redirection_;
   std::vector<std::string> links_;

@@ -20,7 +20,7 @@ void FileBackend::HandleEvent(LogEvent& event) {
   const std::time_t now = std::time(nullptr);
   if (std::exchange(last_look_, now) != now) {
     file_.CloseIfReplaced();
-    if (!is_locked_ && file_.IsOpen()) is_locked_ = file_.TryLock();
+    if (!is_locked_ && file_.IsOpen()) is_locked_ = TryLock();
   }
   if (!file_.IsOpen() && !Open()) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
@@ -31,7 +31,7 @@ void FileBackend::HandleEvent(LogEvent& event) {
 bool FileBackend::Open() {
   if (!IsInherited()) return file_.OpenOwn(GetPathName(), Config.Append);
   if (!file_.OpenUnlocked(GetPathName())) return false;
-  is_locked_ = file_.TryLock();
+  is_locked_ = TryLock();
   return true;
 }
 

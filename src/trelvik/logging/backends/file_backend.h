@@ -14,7 +14,8 @@ namespace Logging {
 // new one begins. A file that cannot be opened is tried again at every event. That somebody has
 // deleted or renamed it is noticed within a second.
 //
-// In a forked child it also writes while the parent has the file locked, and then never rotates.
+// In a forked child it also writes to a file that the parent has locked. It rotates that only once
+// the parent has ended.
 class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
  public:
   explicit FileBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
@@ -27,9 +28,11 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   void HandleEvent(LogEvent& event) override;
   LoggingResult ApplyConfig(const char* channel) override;
   std::vector<Property> BuildPropertyArray() override;
+  std::string GetOwnFile() const override { return file_.GetPath(); }
 
   std::string GetPathName() const { return ResolveLogPath(home_dir_, Config.File); }
   bool Open();
+  bool TryLock() { return !IsParentsFile(file_.GetPath()) && file_.TryLock(); }
   void Rotate();
 
   const std::string home_dir_;

@@ -55,6 +55,8 @@ class FileIo : Common::NonCopyable {
   // Open, and neither renamed nor deleted since.
   bool IsInPlace() const { return IsOpen() && StillNames(path_, file_.Get()); }
   int GetHandle() const { return file_.Get(); }
+  // As it was last opened.
+  const std::string& GetPath() const { return path_; }
   // The modification time that the file had when it was last opened.
   std::time_t GetLastWriteTime() const { return last_write_time_; }
 

@@ -94,7 +94,7 @@ LoggingResult LogScopeBackend::StartWriter() {
   parents_deadline_ = last_flush_ + kPatienceWithParent;
   queue_.Open();  // Already for what the writer rescues from a damaged file.
   const bool started = Contain(false, [this] {
-    writer_->ApplyConfig();
+    if (!ParentHasFiles()) writer_->ApplyConfig();
     return LogScopeManager::Add(*this);
   });
   if (started) return LOGGING_RC_NOERROR;
@@ -107,14 +107,7 @@ void LogScopeBackend::StopChannel() {
   if (!writer_) return;
   FlushIfPossible();
   // That flush may have been the one to open the file, and have rescued text from it.
-  if (queue_.GetStatistics().Size > 0) FlushIfPossible();
-  // A parent that is just ending gives its files up in a moment.
-  for (int count = 0; count < kMaxPausesForParent && waits_for_parent_; ++count) {
-    if (queue_.GetStatistics().Size == 0) break;
-    std::this_thread::sleep_for(kPauseForParent);
-    FlushIfPossible();
-  }
-  if (waits_for_parent_) FlushBuffers();
+  if (queue_.GetStatistics().Size > 0) FlushPatiently();
   queue_.Close();
   LogScopeManager::Remove(*this);
   writer_.reset();
@@ -129,7 +122,7 @@ void LogScopeBackend::HandleEvent(LogEvent& event) {
   AppendString(line_);
   if (!OnChannelThread()) queue_.WaitForRoom();
   TraceStatistics();
-  if (event.GetCommonData().Level >= kCritical) FlushIfPossible();
+  if (event.GetCommonData().Level >= kCritical) FlushPatiently();
 }
 
 void LogScopeBackend::AppendString(std::string_view text) {
@@ -167,6 +160,18 @@ void LogScopeBackend::FlushIfPossible() {
   if (!OnChannelThread()) queue_.WaitForFlush(ticket);
 }
 
+void LogScopeBackend::FlushPatiently() {
+  FlushIfPossible();
+  if (OnChannelThread()) return;
+  for (int count = 0; count < kMaxPausesForParent; ++count) {
+    if (!waits_for_parent_ || !CanGoOnWaitingForParent()) break;
+    if (queue_.GetStatistics().Size == 0) return;
+    std::this_thread::sleep_for(kPauseForParent);
+    FlushIfPossible();
+  }
+  if (waits_for_parent_) FlushBuffers();
+}
+
 TextQueue::Ticket LogScopeBackend::RequestFlush() {
   const TextQueue::Ticket ticket = queue_.RequestFlush();
   LogScopeManager::WakeUp();
@@ -194,7 +199,7 @@ void LogScopeBackend::WriteData() {
   if (waits_for_parent_) {
     // A child with nothing to write leaves the files to others.
     if (queue_.GetStatistics().Size == 0) return;
-    waits_for_parent_ = !writer_->Open();
+    waits_for_parent_ = ParentHasFiles() || !writer_->Open();
     if (waits_for_parent_ && CanGoOnWaitingForParent()) return;
   }
   for (int count = 0; count < kMaxBatchesPerTurn; ++count) {
@@ -209,7 +214,11 @@ bool LogScopeBackend::CanGoOnWaitingForParent() const {
   return Clock::now() < parents_deadline_.load() && queue_.GetStatistics().Size < kMaxWaitingText;
 }
 
+bool LogScopeBackend::ParentHasFiles() const { return IsParentsFile(writer_->GetPathName(0)); }
+
 // Properties
+
+std::string LogScopeBackend::GetOwnFile() const { return writer_ ? writer_->GetPathName(0) : ""; }
 
 std::vector<Property> LogScopeBackend::BuildPropertyArray() {
   const auto limit = [this](const char* name, uint32_t& field, void (LogWriter::*set)(uint32_t)) {
@@ -229,7 +238,7 @@ std::vector<Property> LogScopeBackend::BuildPropertyArray() {
       Property::ReadOnly("compress", Config.Compression),
       Property::ReadOnly("oneday", Config.OneDay),
       Property::ReadOnly("homeDir", home_dir_),
-      Property::Computed("currentFile", [this] { return writer_ ? writer_->GetPathName(0) : ""; }),
+      Property::Computed("currentFile", [this] { return GetOwnFile(); }),
       Property::Computed("maxBuffer", [this] { return queue_.GetStatistics().LargestSize; }),
       Property::Computed("numRelocations", [this] { return queue_.GetStatistics().Reallocations; }),
       Property::Computed("queued", [this] { return queue_.GetStatistics().Size; }),

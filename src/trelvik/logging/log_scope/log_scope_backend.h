@@ -17,10 +17,10 @@ namespace Logging {
 // channel's writer. A critical event and FlushBuffers return when all that came before them is in
 // the file.
 //
-// A forked child first gives its parent 3 seconds to let go of the files, and keeps its lines in
-// memory meanwhile; a critical event does not wait for that. After that time, at 1 MiB, at its
-// end and when FlushBuffers asks for it, it writes them to a file that all such children share,
-// until it can have the parent's.
+// A forked child leaves the files to its parent while that runs. It first gives the parent 3
+// seconds to end, and keeps its lines in memory meanwhile. After that time, at 1 MiB, at a critical
+// event, at its end and when FlushBuffers asks for it, it writes them to a file that all such
+// children share, until it can have the parent's.
 class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
  public:
   class LogWriter;
@@ -49,14 +49,18 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   void HandleEvent(LogEvent& event) override;
   LoggingResult ApplyConfig(const char* channel) override;
   std::vector<Property> BuildPropertyArray() override;
+  std::string GetOwnFile() const override;
 
   void ChoosePrefix();
   LoggingResult StartWriter();
   // Without ending a child's wait for its parent.
   void FlushIfPossible();
+  // Ends that wait too, but not before a parent that is just ending had a moment for it.
+  void FlushPatiently();
   TextQueue::Ticket RequestFlush();
   void WriteData();
   bool CanGoOnWaitingForParent() const;
+  bool ParentHasFiles() const;
   void TraceStatistics();
 
   std::string home_dir_;

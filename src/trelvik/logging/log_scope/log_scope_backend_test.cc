@@ -179,6 +179,17 @@ TEST_F(LogScopeTest, WhatChildrenLogWhileTheirParentKeepsTheFilesStandsBesideThe
   }
 }
 
+TEST_F(LogScopeTest, ARunningParentFindsItsFilesFreeAndAKilledChildLosesNothingCritical) {
+  if (kSanitized) GTEST_SKIP() << kCannotFork;
+  ASSERT_EQ(Shell("\"$WRITER\" anew"), 0);
+  EXPECT_THAT(Gunzip("gzip.0.log.gz"), testing::MatchesRegex("[^\n]*: parent\n"));
+  EXPECT_THAT(Read("plain.0.log"), testing::MatchesRegex("[^\n]*: parent\n"));
+  EXPECT_THAT(Read("file.log"), HasSubstr(": parent\n"));
+  for (const char* name : {"gzip.forked.log", "plain.forked.log", "file.log"}) {
+    EXPECT_THAT(Read(name), HasSubstr(": child\n")) << name;
+  }
+}
+
 TEST_F(LogScopeTest, RefusesLimitsThatWouldWipeItsHistory) {
   EXPECT_EQ(Tune(Scope(kPlain, 0, 10)), LOGGING_RC_INVALID_PARAM);
   EXPECT_EQ(Tune(Scope(kPlain, 100, 0)), LOGGING_RC_INVALID_PARAM);

@@ -6,6 +6,8 @@
 //   fork LAST                 forks while threads log to a gzip scope, a plain one and a file; the
 //                             child writes "child" into each and, if it is not the last, the parent
 //                             waits for it and writes "parent"
+//   anew                      forks a child that writes "child" into the same three all the time,
+//                             closes them, sets them up again and writes "parent"; then kills it
 //   children COUNT            keeps a log scope of each compression while one child writes the
 //                             lines "...0" and so on into each and exits, and another writes "late"
 //                             and ends without a word once that can be read; a third writes
@@ -27,6 +29,7 @@
 
 #include "trelvik/logging/initialize.h"
 #include "trelvik/logging/log.h"
+#include "trelvik/logging/manager/logging_manager.h"
 
 namespace {
 
@@ -67,7 +70,7 @@ void LogEverywhere(int level, const char* text) {
   }
 }
 
-int Fork(bool parent_stays) {
+void TuneEverything() {
   using Logging::LogScopeConfig;
   constexpr uint32_t kNoLimit = Logging::kNoLimit;
   Logging::TuneChannel("gzip",
@@ -75,6 +78,10 @@ int Fork(bool parent_stays) {
   Logging::TuneChannel("plain",
                        LogScopeConfig("plain", kNoLimit, 3, LogScopeConfig::kPlain, false));
   Logging::TuneChannel("file", Logging::FileConfig("file.log", true, kNoLimit, false));
+}
+
+int Fork(bool parent_stays) {
+  TuneEverything();
   std::atomic<bool> done = false;
   std::vector<std::jthread> threads(4);
   for (std::jthread& thread : threads) {
@@ -101,6 +108,23 @@ int Fork(bool parent_stays) {
   threads.clear();
   LogEverywhere(Logging::kCritical, "parent");
   return status;
+}
+
+void SetUpAnew() {
+  TuneEverything();
+  const pid_t child = fork();
+  while (child == 0) {
+    alarm(20);
+    LogEverywhere(Logging::kCritical, "child");
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  Logging::Logger().RemoveChannel("re:.*");
+  // A child looks at a file once a second.
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  TuneEverything();
+  LogEverywhere(Logging::kCritical, "parent");
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
 }
 
 // Each has its index as compression.
@@ -168,6 +192,7 @@ int main(int argc, char** argv) {
   if (mode == "crash") Crash(words.at(1));
   if (mode == "exit") Exit();
   if (mode == "fork") return Fork(words.at(1) != "child");
+  if (mode == "anew") SetUpAnew();
   if (mode == "children") return Children(std::stoi(words.at(1)));
   return 0;
 }
