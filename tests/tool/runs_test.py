@@ -275,7 +275,9 @@ class Login(Table, ToolTest):
             ["Error 0x64000b: …", "| Caused by error 0x640002: …", framed(POINTER),
              framed("The provided credentials are invalid. Please check input values")],
             login=typing("wrong\n")),
-        Run("no password at all", "", 4, ["| Caused by error 0x640002: …"], login=typing("")),
+        Run("no password at all, as in a job without a terminal", "", 4,
+            ["No password was given: …standard input…", "| Caused by error 0x640002: …"],
+            login=typing("")),
         Run("a password from a file with DOS line ends", "-c=none", 0, [HOSTS_ONLY],
             login=typing("two words\r\n492817\r\n", SECOND_FACTOR)),
         Run("a password beyond ASCII", "", 0, [STORAGE_OPENED], login=typing(' pä"ß<&🔑 \n'),
@@ -305,6 +307,10 @@ class Login(Table, ToolTest):
             ["Error 0x2470001: No answer came from {rest}:443 through proxy 127.0.0.1:81; …",
              framed("Can't connect to {rest}:443 using proxy 127.0.0.1:81. "
                     "Please unblock {rest}:443 and 127.0.0.1:81 in firewall")]),
+        Run("nor does this machine listen, which is asked directly", "-h=127.0.0.1 -x={proxy_url}", 4,
+            ["Error 0x2470001: No answer came from 127.0.0.1:443; …",
+             framed("Can't connect to 127.0.0.1:443. Please unblock 127.0.0.1:443 in firewall")],
+            ends=["No connection to 127.0.0.1:443: it was refused"], own_network=True),
         Run("a proxy that does not resolve", "-x=proxy.example", 4,
             ["Using proxy server proxy.example:80.",
              framed("Can't connect to proxy server proxy.example:80. Please check that proxy "

@@ -56,7 +56,7 @@ std::string TransferHint(const Common::Error& error, const Network::HttpProxySet
     return FormatString("Can't resolve host {0}. Please check DNS settings", host);
   }
   if (cause != Http::kCurlCannotConnect) return {};
-  if (proxy.Host.empty()) {
+  if (proxy.Host.empty() || Network::IsThisMachine(host)) {
     return FormatString("Can't connect to {0}:{1}. Please unblock {0}:{1} in firewall", host, port);
   }
   return FormatString(

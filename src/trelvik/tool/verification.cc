@@ -33,7 +33,10 @@ constexpr Common::StringView kNoCertificateMode = u"none";
 // The password is empty when a token takes its place.
 Common::Credentials AskForCredentials(const Options& options) {
   Common::Credentials credentials(Core::Trim(options.User), {});
-  if (options.Token.empty()) credentials.Password = AskPasswordConsole(options.User);
+  if (!options.Token.empty()) return credentials;
+  credentials.Password = AskPasswordConsole(options.User);
+  // As in a job without a standard input. The service would only call the login wrong.
+  if (credentials.Password.empty()) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NO_PASSWORD));
   return credentials;
 }
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -58,6 +59,24 @@ TEST(TemporaryDirectory, IsUniqueAndEndsWithAllItHolds) {
   WriteFile(dir / "file", "");
   EXPECT_THROW(EnterpriseInstaller::TemporaryDirectory(Common::ConvertFromUtf8(dir / "file")),
                Common::Error);
+}
+
+TEST(TemporaryResources, AFullDiskIsNamed) {
+  EnterpriseInstaller::TemporaryResources folder;
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit none = {0, usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &none);
+  Common::Error error;
+  try {
+    folder.Extract(u"resource.xml");
+  } catch (const Common::Error& thrown) {
+    error = thrown;
+  }
+  setrlimit(RLIMIT_FSIZE, &usual);
+  ASSERT_EQ(error.Code(), kFileDiskFull);
+  EXPECT_EQ(error.Head()->GetAString("path"),
+            Common::ConvertToUtf8(folder.GetPath()) + "resource.xml");
 }
 
 // A fresh process of a program that lies in a folder with a name beyond ASCII.

@@ -4,6 +4,7 @@
 #include "trelvik/core/random/guid.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/file/file_error.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/utils.h"
 
@@ -66,11 +67,14 @@ Common::String TemporaryResources::ExtractAs(Common::StringView resource,
 void TemporaryResources::ExtractZipFile(Common::StringView resource, Common::StringView target) {
   const std::unique_ptr<si_file> source = ZipDataFileOpen(resource);
   if (!source) throw InternalError(LINE_TAG);
-  files_.push_back(std::make_unique<Common::Litter>(
-      Common::Litter::Kind::File, Common::ConvertToUtf8(GetPath().append(target))));
+  const std::string path = Common::ConvertToUtf8(GetPath().append(target));
+  files_.push_back(std::make_unique<Common::Litter>(Common::Litter::Kind::File, path));
   const std::unique_ptr<rio_file> copy = folder().Create(target, lock_mode::whole_file, nullptr);
   if (!copy) throw folder().TakeError();
-  Common::ThrowIfFailed(SimpleCopyFile(source.get(), copy.get()));
+  const Common::Error failure = SimpleCopyFile(source.get(), copy.get());
+  // Alone, that error does not tell which disk is meant.
+  if (failure.Code() == kFileDiskFull) throw FileError(LINE_TAG, kFileDiskFull, {{"path", path}});
+  Common::ThrowIfFailed(failure);
 }
 
 }  // namespace EnterpriseInstaller

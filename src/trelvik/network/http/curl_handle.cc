@@ -109,6 +109,17 @@ void Handle::SetProxy(const Network::HttpProxySettings& proxy) {
   proxy_ = {proxy.Host, proxy.Port};
   // Unlike no text at all, the empty one keeps libcurl from asking the environment.
   Set(CURLOPT_PROXY, proxy.Host.empty() ? "" : Network::JoinHostAndPort(proxy.Host, proxy.Port));
+  Set(CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
+}
+
+void Handle::ProxyAll() {
+  reaches_itself_directly_ = false;
+  Set(CURLOPT_NOPROXY, "");
+}
+
+Network::HttpProxySettings Handle::ProxyInUse() const {
+  const bool direct = reaches_itself_directly_ && Network::IsThisMachine(LastServer().Host);
+  return direct ? Network::HttpProxySettings() : proxy_;
 }
 
 void Handle::SetBody(const std::string& body) {
@@ -129,7 +140,7 @@ CURLcode Handle::Perform(TransportResult& result) {
     const RequestProgress::Stage stage = progress_.GetStage();
     if (stage == RequestProgress::Stage::Connecting) return CURLE_COULDNT_CONNECT;
     if (stage != RequestProgress::Stage::Resolving) return code;
-    return proxy_.Host.empty() ? CURLE_COULDNT_RESOLVE_HOST : CURLE_COULDNT_RESOLVE_PROXY;
+    return ProxyInUse().Host.empty() ? CURLE_COULDNT_RESOLVE_HOST : CURLE_COULDNT_RESOLVE_PROXY;
   }
   if (code != CURLE_OK) return code;
   NoteSlowConnection();
@@ -139,7 +150,8 @@ CURLcode Handle::Perform(TransportResult& result) {
 }
 
 Handle::Server Handle::FirstHop() const {
-  return proxy_.Host.empty() ? LastServer() : Server{proxy_.Host, proxy_.Port};
+  const Network::HttpProxySettings proxy = ProxyInUse();
+  return proxy.Host.empty() ? LastServer() : Server{proxy.Host, proxy.Port};
 }
 
 void Handle::PreferReachedAddress() {
@@ -210,7 +222,7 @@ Handle::Server Handle::LastServer() const {
 
 Common::String Handle::DescribeRoute() const {
   const auto [host, port] = LastServer();
-  return Network::DescribeRoute(Network::JoinHostAndPort(host, port), proxy_);
+  return Network::DescribeRoute(Network::JoinHostAndPort(host, port), ProxyInUse());
 }
 
 Common::String Handle::WithAdvice(Common::String text, CURLcode failure) const {
@@ -230,12 +242,13 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
     case CURLE_COULDNT_CONNECT: {
       const long error = InfoOrZero<long>(easy_, CURLINFO_OS_ERRNO);
       const int reason = error == 0 || error == EINPROGRESS ? ETIMEDOUT : static_cast<int>(error);
-      return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port), proxy_);
+      return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port),
+                                          ProxyInUse());
     }
     case CURLE_FAILED_INIT:
       if (socket_error_ == 0) return {};
       return Network::ExplainNoConnection(socket_error_, Network::JoinHostAndPort(host, port),
-                                          proxy_);
+                                          ProxyInUse());
     case CURLE_OPERATION_TIMEDOUT:
       return progress_.Explain();
     case CURLE_PEER_FAILED_VERIFICATION:

@@ -36,8 +36,10 @@ class Handle : Common::NonCopyable {
 
   // The address to ask; `port` holds over one in the URL, unless it is ServerAddress::kUnknownPort.
   void SetTarget(const std::string& url, uint32_t port);
-  // Of the login it takes no notice.
+  // Of the login it takes no notice. This machine itself is reached directly, unless ProxyAll says
+  // otherwise.
   void SetProxy(const Network::HttpProxySettings& proxy);
+  void ProxyAll();
 
   // The body to send. It is borrowed until the transfer has ended.
   void SetBody(const std::string& body);
@@ -75,7 +77,9 @@ class Handle : Common::NonCopyable {
   static curl_socket_t OpenSocketCallback(void* handle, curlsocktype, curl_sockaddr* address);
   static int ProgressCallback(void* handle, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
 
-  // What libcurl has to connect to: the proxy, if there is one.
+  // The proxy on the way to the last server; empty for none.
+  Network::HttpProxySettings ProxyInUse() const;
+  // What libcurl has to connect to: that proxy, if there is one.
   Server FirstHop() const;
   void PreferReachedAddress();
   void NoteSlowConnection() const;
@@ -85,7 +89,8 @@ class Handle : Common::NonCopyable {
   std::string url_;
   uint32_t port_ = ServerAddress::kUnknownPort;
   Network::HttpProxySettings proxy_;  // without the login
-  HeaderMap* headers_ = nullptr;      // of the running transfer
+  bool reaches_itself_directly_ = true;
+  HeaderMap* headers_ = nullptr;  // of the running transfer
   RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
   int socket_error_ = 0;  // why this machine gave the last transfer no socket

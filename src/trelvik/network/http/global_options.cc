@@ -74,7 +74,6 @@ void GlobalOptions::SetProxyOptions(Handle& handle) const {
   if (proxy_.Host.empty()) return;
   SetEncoded(handle, CURLOPT_PROXYUSERNAME, proxy_.User);
   SetEncoded(handle, CURLOPT_PROXYPASSWORD, proxy_.Password);
-  handle.Set(CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
 }
 
 const CaCertificates* GlobalOptions::LoadProvidedCertificates() {

@@ -24,6 +24,10 @@ std::string HostOfUrl(std::string_view url) {
   return std::string(has_port ? host.substr(0, host.find(':')) : host);
 }
 
+bool IsThisMachine(std::string_view host) {
+  return host == "localhost" || host == "127.0.0.1" || host == "::1";
+}
+
 std::string WithoutUsers(std::string_view text) {
   constexpr std::string_view kSchemeEnd = "://";
   std::string shown;

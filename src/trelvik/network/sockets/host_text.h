@@ -16,6 +16,9 @@ std::string WithoutBrackets(std::string_view host);
 // The host of "[scheme://][user@]host[:port][/path]", bare.
 std::string HostOfUrl(std::string_view url);
 
+// "localhost", "127.0.0.1" or "::1", to which HTTP requests go directly, whatever the proxy.
+bool IsThisMachine(std::string_view host);
+
 // The text without the "user:password@" of each URL in it, so that it can be shown or logged.
 std::string WithoutUsers(std::string_view text);
 
