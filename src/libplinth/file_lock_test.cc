@@ -272,6 +272,7 @@ TEST_F(FileLock, AParkedDescriptorComesBackAsIfItWereNew) {
   EXPECT_EQ(fcntl(parked, F_GETFD), 0);
   ASSERT_EQ(write(parked, "C", 1), 1);
   LinuxExClose(parked);
+  EXPECT_EQ(fcntl(parked, F_GETFD), FD_CLOEXEC);
   EXPECT_EQ(TestSupport::RunCommand("cat " + path_).output, "Content!");
 
   ASSERT_EQ(Open(O_WRONLY | O_TRUNC | kOpenExclusiveLock), parked);

@@ -85,6 +85,8 @@ void FileObject::ReleaseDescriptor(int fd, int kind, bool has_share_lock) {
     return;
   }
   if (has_share_lock && flock(fd, LOCK_UN | LOCK_NB) != 0) PLINTH_FAIL(fd, errno);
+  // To its user it is closed, so no program that is started from now on may get it.
+  fcntl(fd, F_SETFD, FD_CLOEXEC);
   spares_[kind].push_back(fd);
 }
 
