@@ -3,13 +3,13 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
 
 #include "tests/support/command.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_dir.h"
 #include "trelvik/config/resources/temporary_directory.h"
 #include "trelvik/config/testing/module_builder.h"
@@ -63,17 +63,13 @@ TEST(TemporaryDirectory, IsUniqueAndEndsWithAllItHolds) {
 
 TEST(TemporaryResources, AFullDiskIsNamed) {
   EnterpriseInstaller::TemporaryResources folder;
-  rlimit usual;
-  getrlimit(RLIMIT_FSIZE, &usual);
-  const rlimit none = {0, usual.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &none);
   Common::Error error;
   try {
+    const FullDisk full(0);
     folder.Extract(u"resource.xml");
   } catch (const Common::Error& thrown) {
     error = thrown;
   }
-  setrlimit(RLIMIT_FSIZE, &usual);
   ASSERT_EQ(error.Code(), kFileDiskFull);
   EXPECT_EQ(error.Head()->GetAString("path"),
             Common::ConvertToUtf8(folder.GetPath()) + "resource.xml");

@@ -4,6 +4,7 @@
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/file/file.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/tool/console/messages.h"
 
@@ -28,8 +29,15 @@ Logging::InitConfig PrepareStart() {
 // Logging itself goes on in silence without its file.
 bool CanWriteLog() {
   constexpr file_access_internals kAsLogging{.UnixMode = 0666, .FollowsLink = false};
-  return OpenOSFiles()->OpenOrCreate(Common::Widen(kEventLog), lock_mode::whole_file,
-                                     &kAsLogging) != nullptr;
+  const std::unique_ptr<rio_file> log =
+      OpenOSFiles()->OpenOrCreate(Common::Widen(kEventLog), lock_mode::whole_file, &kAsLogging);
+  if (!log) return false;
+  // A full disk takes the file, but nothing in it.
+  const int64_t size = log->SeekEnd(0);
+  log->Write("\n", 1);
+  const bool takes_text = !log->TakeError();
+  log->Truncate(size);
+  return takes_text;
 }
 
 void LogToFile(const char* channel, const char* file) {
