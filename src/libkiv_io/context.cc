@@ -1,7 +1,6 @@
 #include "libkiv_io/context.h"
 
 #include "libkiv_io/bug.h"
-#include "libkiv_io/context_tree.h"
 #include "libkiv_io/format.h"
 #include "libkiv_io/internal/context_record.h"
 #include "libkiv_io/internal/event_loop.h"

@@ -30,6 +30,8 @@ TRELVIK_EXPORT void kiv_context_set_id(kiv_context& context, std::string id);
 
 // True if `ancestor` is `context` or lies above it.
 TRELVIK_EXPORT bool kiv_context_is_under(const kiv_context* context, const kiv_context* ancestor);
+// The context above `context`, or null.
+TRELVIK_EXPORT kiv_context* kiv_context_parent(const kiv_context* context);
 
 // Ends the cancellable waits under this context and all its descendants, now and from now on,
 // with KIV_CANCELED. A context that already has a cause keeps it. Accepts null.

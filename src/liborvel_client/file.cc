@@ -7,7 +7,6 @@
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/context.h"
-#include "libkiv_io/context_tree.h"
 #include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
 #include "liborvel_client/connect/establish.h"

@@ -43,7 +43,7 @@ bool silence_watch::is_dead(std::chrono::milliseconds silence, std::chrono::mill
 }
 
 void msr_conn_break_if_dead(msr_conn& conn) {
-  if (!conn.file) return;
+  if (!conn.file || conn.broke) return;
   const int socket = kiv_co_file_sock(*conn.file);
   const std::chrono::milliseconds limit(conn.session->settings.link_timeout_ms);
   if (!conn.silence.is_dead(Platform::UnansweredFor(socket), limit)) return;
