@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   size_t used = 0;
   if (const std::optional<NetPacket> packet = NetPacket::Parse(bytes, used)) {
     LogEvent event({packet->Channel, packet->Level}, BufferSource{packet->Text});
-    event.MarkReceived(packet->Timestamp, packet->Thread);
+    event.MarkReceived(LogEvent::Origin::kAnotherProcess, packet->Timestamp, packet->Thread);
     std::string line;
     event.GetOutputBuffer(kStandardFlags, {"{target} ", /*Resolved=*/false}, line);
   }
