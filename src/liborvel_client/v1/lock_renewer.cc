@@ -4,6 +4,7 @@
 
 #include "libkiv_io/bug.h"
 #include "liborvel_client/connect/retry.h"
+#include "liborvel_client/records/client_record.h"
 #include "liborvel_client/v1/file.h"
 
 namespace {
