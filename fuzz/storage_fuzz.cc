@@ -1,4 +1,5 @@
-// What a gateway of version 2 can send: a link's frames, and the payload of every message.
+// What a gateway can send: under version 2 a link's frames and the payload of every message, under
+// version 1 every answer.
 
 #include <cstddef>
 #include <cstdint>
@@ -10,6 +11,7 @@
 #include "liborvel_client/session/link.h"
 #include "liborvel_client/session/request.h"
 #include "liborvel_client/testing/scripted_peer.h"
+#include "liborvel_client/v1/codec.h"
 #include "liborvel_client/v2/admin/codec.h"
 
 namespace {
@@ -26,6 +28,23 @@ void TryCodec(std::string_view payload, uint8_t options, int (*parse)(std::strin
   if constexpr (requires { message.flags; }) message.flags = 0;
   msr_bytes saved;
   if (save(message, saved) == 0 && parse(saved.view(), message) != 0) std::abort();
+}
+
+// The same for version 1, whose answers say nothing of their length. The first bit of `options`
+// chooses the form, where an answer has several.
+template <class Answer>
+void TryV1Answer(std::string_view bytes, uint8_t options, int (*receive)(msr_conn&, Answer&),
+                 int (*send)(msr_conn&, const Answer&)) {
+  Answer answer;
+  if constexpr (requires { Answer::kForms; }) answer.fn_id = Answer::kForms[options & 1];
+  scripted_conn gateway{std::string(bytes)};
+  if (receive(gateway, answer) != 0) return;
+  if constexpr (requires { answer.err; }) {
+    if (answer.err != 0) return;  // Where a redirection leads is not passed on.
+  }
+  if (send(gateway, answer) != 0) return;
+  scripted_conn again(gateway.peer().output);
+  if (receive(again, answer) != 0) std::abort();
 }
 
 // Gives the other coroutines a turn before each read, as a socket would.
@@ -71,6 +90,15 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view bytes(reinterpret_cast<const char*>(data) + 1, size - 1);
   if (options & 8) {
     run_in(process, [&] { RunLinks(bytes); });
+    return 0;
+  }
+  if (options & 16) {
+    run_in(process, [&] {
+#define TRY_V1_ANSWER(word) \
+  TryV1Answer(bytes, options, orvel_onwire_v1resp_recv_##word, orvel_onwire_v1resp_send_##word);
+      ORVEL_V1_MESSAGES(TRY_V1_ANSWER)
+      TRY_V1_ANSWER(dirlist_entry)
+    });
     return 0;
   }
 #define ORVEL_V2_CODEC(side, word) \
