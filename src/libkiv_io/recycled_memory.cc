@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <bit>
-#include <list>
+#include <deque>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -17,8 +17,7 @@
 
 namespace {
 
-constexpr std::size_t kSlabSize = Platform::kHugePageSize;
-constexpr std::size_t kAlwaysKept = kSlabSize;
+constexpr std::size_t kAlwaysKept = 2 << 20;
 // A writer's largest window of unconfirmed data, and a little more.
 constexpr std::size_t kMostKept = 80 << 20;
 
@@ -28,105 +27,96 @@ std::size_t round_up(std::size_t size) {
   return std::max<std::size_t>((size + step - 1) / step, 1) * step;
 }
 
-// A mapping that is cut into buffers of one size. The allocator would keep freed memory.
-class Slab {
- public:
-  explicit Slab(std::size_t its_buffer_size)
-      : buffer_size(its_buffer_size),
-        size_(buffer_size > kSlabSize / 2 ? buffer_size : kSlabSize),
-        memory_(static_cast<std::byte*>(Platform::MapResidentMemory(size_))),
-        account_(kiv_malloc(1)) {
-    if (!memory_) kiv_fatal("no memory for %zu bytes", size_);
-    __kiv_alloc_account(account_.get(), static_cast<std::ptrdiff_t>(size_));
-    for (std::size_t end = size_ / buffer_size * buffer_size; end > 0; end -= buffer_size)
-      idle.push_back(memory_ + end - buffer_size);
-  }
-  Slab(const Slab&) = delete;
-  Slab& operator=(const Slab&) = delete;
-  ~Slab() { munmap(memory_, size_); }
-
-  std::size_t idle_bytes() const { return idle.size() * buffer_size; }
-  bool is_unused() const { return idle.size() == size_ / buffer_size; }
-
-  const std::size_t buffer_size;
-  std::vector<std::byte*> idle;  // Its buffers that nobody has.
-
- private:
-  const std::size_t size_;
-  std::byte* const memory_;
-  const kiv_malloc_ptr<void> account_;  // What the mapping is counted with.
+// Pages of its own, mapped and unmapped by the pool: the allocator would keep freed memory.
+struct Buffer {
+  std::byte* memory;
+  std::size_t size;
 };
 
-class SlabPool {
+class BufferPool {
  public:
-  using Place = std::list<Slab>::iterator;
-
-  std::pair<Place, std::byte*> take(std::size_t size) {
+  std::byte* take(std::size_t size) {
     std::unique_lock lock(mutex_);
     // From the back: what was used last may still be in the cache.
-    const auto found = std::ranges::find(open_.rbegin(), open_.rend(), size, &Slab::buffer_size);
-    Place slab = found == open_.rend() ? open_.end() : std::next(found).base();
-    if (slab == open_.end()) {
-      lock.unlock();
-      std::list<Slab> made;
-      slab = made.emplace(made.end(), size);
-      lock.lock();
-      open_.splice(open_.end(), made);
-      idle_bytes_ += slab->idle_bytes();
+    const auto found = std::ranges::find(idle_.rbegin(), idle_.rend(), size, &Buffer::size);
+    if (found != idle_.rend()) {
+      std::byte* memory = found->memory;
+      idle_.erase(std::next(found).base());
+      idle_bytes_ -= size;
+      return memory;
     }
-    std::byte* buffer = slab->idle.back();
-    slab->idle.pop_back();
-    idle_bytes_ -= size;
-    if (slab->idle.empty()) full_.splice(full_.end(), open_, slab);
-    return {slab, buffer};
+    // Who has many gets several at once, in a huge page. Each can be unmapped by itself.
+    const bool has_many = mapped_bytes_ >= std::ptrdiff_t{Platform::kHugePageSize};
+    const bool fits = Platform::kHugePageSize % size == 0;
+    const std::size_t room = has_many && fits ? Platform::kHugePageSize : size;
+    count_mapped(static_cast<std::ptrdiff_t>(room));
+    lock.unlock();
+    auto* memory = static_cast<std::byte*>(Platform::MapResidentMemory(room));
+    if (!memory) kiv_fatal("no memory for %zu bytes", room);
+    lock.lock();
+    for (std::size_t end = room; end > size; end -= size)
+      idle_.push_back({memory + end - size, size});
+    idle_bytes_ += room - size;
+    free_surplus(lock);
+    return memory;
   }
 
-  void give_back(Place slab, std::byte* buffer) {
-    std::list<Slab> surplus;  // Unmapped without the lock.
-    const std::lock_guard lock(mutex_);
-    open_.splice(open_.end(), slab->idle.empty() ? full_ : open_, slab);
-    slab->idle.push_back(buffer);
-    idle_bytes_ += slab->buffer_size;
-    take_surplus(surplus);
+  void give_back(Buffer buffer) {
+    std::unique_lock lock(mutex_);
+    idle_.push_back(buffer);
+    idle_bytes_ += buffer.size;
+    free_surplus(lock);
   }
 
   void expect(std::size_t before, std::size_t now) {
-    std::list<Slab> surplus;
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     expected_ += now;
     expected_ -= std::min(expected_, before);  // In a child of `fork` that was not counted.
-    take_surplus(surplus);
+    free_surplus(lock);
   }
 
  private:
-  void take_surplus(std::list<Slab>& surplus) {
-    const std::size_t limit = std::min(kAlwaysKept + expected_, kMostKept);
-    for (Place next = open_.begin(); idle_bytes_ > limit && next != open_.end();) {
-      const Place slab = next++;
-      if (!slab->is_unused()) continue;
-      idle_bytes_ -= slab->idle_bytes();
-      surplus.splice(surplus.end(), open_, slab);
+  void count_mapped(std::ptrdiff_t change) {
+    mapped_bytes_ += change;
+    __kiv_alloc_account(account_.get(), change);
+  }
+
+  // Releases the lock.
+  void free_surplus(std::unique_lock<std::mutex>& lock) {
+    std::vector<Buffer> surplus;
+    for (; idle_bytes_ > std::min(kAlwaysKept + expected_, kMostKept); idle_.pop_front()) {
+      surplus.push_back(idle_.front());
+      idle_bytes_ -= surplus.back().size;
+      count_mapped(-static_cast<std::ptrdiff_t>(surplus.back().size));
+    }
+    lock.unlock();
+    // Neighbours go in one call, since a huge page costs far less whole than in pieces.
+    std::ranges::sort(surplus, {}, &Buffer::memory);
+    for (auto next = surplus.begin(); next != surplus.end();) {
+      Buffer range = *next++;
+      for (; next != surplus.end() && next->memory == range.memory + range.size; ++next)
+        range.size += next->size;
+      munmap(range.memory, range.size);
     }
   }
 
   std::mutex mutex_;
-  std::list<Slab> open_;  // Those with an idle buffer, the one that was used last at the end.
-  std::list<Slab> full_;
+  std::deque<Buffer> idle_;
   std::size_t idle_bytes_ = 0;
-  std::size_t expected_ = 0;  // By all kiv_idle_memory together.
+  std::ptrdiff_t mapped_bytes_ = 0;  // A child of `fork` may free more than it has mapped.
+  std::size_t expected_ = 0;         // By all kiv_idle_memory together.
+  const kiv_malloc_ptr<void> account_{kiv_malloc(1)};  // What the mappings are counted with.
 };
 
 // Never destroyed: a buffer may outlive the static objects.
-constinit kiv::PerProcess<SlabPool> pool;
+constinit kiv::PerProcess<BufferPool> pool;
 
 }  // namespace
 
 std::shared_ptr<std::byte[]> kiv_recycled_alloc(std::size_t size) {
-  SlabPool& home = pool.get();
-  const auto [slab, buffer] = home.take(round_up(size));
-  return {buffer, [&home, slab = slab](std::byte* used) {
-            // A child of `fork` leaves its parent's pool alone.
-            if (&home == &pool.get()) home.give_back(slab, used);
+  const std::size_t room = round_up(size);
+  return {pool.get().take(room), [room](std::byte* memory) {
+            pool.get().give_back({memory, room});
           }};
 }
 

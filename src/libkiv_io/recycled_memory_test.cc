@@ -35,7 +35,7 @@ TEST(RecycledMemory, KeepsNoMoreThanIsExpectedToBeOfUse) {
       std::memset(buffer.get(), 1, size);
     }
   };
-  use(1, 64 << 10);  // Leaves the 2 MiB that always stay.
+  use(4, 64 << 10);  // Leaves the 2 MiB that always stay.
   const std::int64_t before = kiv_malloc_stats().bytes, resident_before = resident();
   const auto idle = [&] { return (kiv_malloc_stats().bytes - before) / kMiB; };
   use(30, 64 << 10);
@@ -54,6 +54,21 @@ TEST(RecycledMemory, KeepsNoMoreThanIsExpectedToBeOfUse) {
   }
   EXPECT_EQ(idle(), 0);
   EXPECT_LT(resident() - resident_before, 40);  // The address sanitizer adds some of its own.
+}
+
+TEST(RecycledMemory, ABufferInUseHoldsNoMemoryButItsOwn) {
+  const auto held = [before = kiv_malloc_stats().bytes] {
+    return (kiv_malloc_stats().bytes - before) / kMiB;
+  };
+  std::vector<std::shared_ptr<std::byte[]>> buffers;
+  for (std::size_t size = 36 << 10; size < kMiB; size += size / 8)
+    buffers.push_back(kiv_recycled_alloc(size));
+  EXPECT_LT(held(), 16);  // They are 8 MiB.
+
+  for (int i = 0; i < 1024; ++i) buffers.push_back(kiv_recycled_alloc(64 << 10));
+  for (std::size_t i = 0; i < buffers.size(); ++i)
+    if (i % 32 != 0) buffers[i].reset();
+  EXPECT_LE(held(), 5);
 }
 
 }  // namespace
