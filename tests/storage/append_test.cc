@@ -53,6 +53,7 @@ TEST_F(Appending, ContinuesAnExistingFileAndEndsARequestAtTheWindow) {
 TEST_P(AppendingInBoth, HoldsNoMemoryForDataOnceItsFilesAreClosed) {
   Start(R"({"gateway": {"durable_lag": 67108864}})");
   ASSERT_EQ(Connect(), 0);
+  client_->idle_share.while_ms = 100;
   const auto held = [before = kiv_malloc_stats().bytes] {
     return (kiv_malloc_stats().bytes - before) / static_cast<int64_t>(kMiB);
   };

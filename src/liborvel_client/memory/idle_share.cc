@@ -2,12 +2,6 @@
 
 #include "libkiv_io/process.h"
 
-namespace {
-
-constexpr uint32_t kWhileMs = 10'000;
-
-}  // namespace
-
 orvel_idle_share::orvel_idle_share() {
   init_timer(kiv_current_process(), timer_, [this] { kept_.expect(needed_); });
 }
@@ -19,5 +13,5 @@ void orvel_idle_share::add(size_t bytes) {
 
 void orvel_idle_share::sub(size_t bytes) {
   needed_ -= bytes;
-  mod_timer(timer_, kWhileMs);
+  mod_timer(timer_, while_ms);
 }

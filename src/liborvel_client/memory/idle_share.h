@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 #include "libkiv_io/recycled_memory.h"
 #include "libkiv_io/timer.h"
@@ -14,6 +15,8 @@ class orvel_idle_share {
 
   void add(size_t bytes);
   void sub(size_t bytes);
+
+  uint32_t while_ms = 10'000;  // How long it stays.
 
  private:
   size_t needed_ = 0;
