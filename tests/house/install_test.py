@@ -50,6 +50,18 @@ class Installed(unittest.TestCase):
         for file in self.prefix.glob("lib*/**/lib*.so.1"):
             self.assertNotIn(" __cxa_atexit", run("nm", "--dynamic", file), file)
 
+    def test_every_exported_function_stands_in_an_installed_header(self):
+        headers = (self.prefix / "include/trelvik").glob("*/*.h")
+        words = set(re.findall(r"\w+", "".join(header.read_text() for header in headers)))
+        for file in self.prefix.glob("lib*/**/lib*.so.1"):
+            symbols = run("nm", "--dynamic", "--defined-only", "--demangle", file)
+            functions = re.findall(r" T (.*?)\(", symbols)
+            self.assertTrue(functions, file)
+            for name in functions:
+                # Common::Error is the program's; programs that answer the protocol use its codecs.
+                if not name.startswith(("Common::Error::", "orvel_onwire_")):
+                    self.assertTrue(words.intersection(re.findall(r"\w+", name)), f"{file} {name}")
+
     def test_each_header_compiles_alone(self):
         include = self.prefix / "include/trelvik"
         check = [COMPILER, "-std=c++20", "-fsyntax-only", "-xc++", f"-I{include}"]

@@ -10,6 +10,8 @@ from pathlib import Path, PurePath
 SOURCES = Path(__file__).parents[2] / "src"
 # libplinth defines the type identity of Common::Error, so it sees that corner of core.
 EXCEPTIONS = {"plinth": ["core"]}
+# The wire codecs are also for programs that pass the protocol's messages on, or answer them.
+EXPORTED = ["liborvel_client/v1/codec.h", "liborvel_client/v2/admin/codec.h"]
 TOP = PurePath(".")
 
 
@@ -98,3 +100,11 @@ class Layers(unittest.TestCase):
             if included.parts[0] != room.path or (len(file.parts) == 2 and file.suffix == ".h")
         ]
         self.assertEqual(strays, [])
+
+    def test_a_library_exports_only_what_its_top_folder_declares(self):
+        strays = [
+            str(path.relative_to(SOURCES))
+            for path in SOURCES.glob("lib*/*/**/*.*")
+            if "TRELVIK_EXPORT" in path.read_text()
+        ]
+        self.assertEqual(sorted(strays), EXPORTED)

@@ -7,7 +7,6 @@
 #include <span>
 
 #include "libkiv_io/netaddr.h"
-#include "platform/export.h"
 
 struct orvel_client;
 
@@ -33,5 +32,5 @@ int orvel_srv_caps_wait_avail(orvel_client& client);
 
 // One after the other, they put addresses into an order that depends on the seed alone, so that an
 // account keeps to one node of the gateway while different accounts spread over all.
-TRELVIK_EXPORT void sort_netaddrs(std::span<kiv_netaddr> addresses);
-TRELVIK_EXPORT void shuffle_netaddrs(std::span<kiv_netaddr> addresses, uint32_t seed);
+void sort_netaddrs(std::span<kiv_netaddr> addresses);
+void shuffle_netaddrs(std::span<kiv_netaddr> addresses, uint32_t seed);

@@ -16,7 +16,6 @@
 #include "libkiv_io/bufqueue.h"
 #include "libkiv_io/error.h"
 #include "liborvel_client/session/conn_io.h"
-#include "platform/export.h"
 
 // The sizes of a receiver's buffers, which hold a terminator too.
 inline constexpr uint32_t kV1NameCapacity = 512;
@@ -28,7 +27,7 @@ inline constexpr uint32_t kV1MaxStringSize = 1 << 20;
 void bq_put_int(bufqueue& queue, std::unsigned_integral auto value) {
   bufqueue_put_copy(queue, &value, sizeof value);
 }
-TRELVIK_EXPORT void bq_put_string(bufqueue& queue, std::string_view text);
+void bq_put_string(bufqueue& queue, std::string_view text);
 
 // Both are -2 if the queue holds too little.
 int bq_get_int(bufqueue& queue, std::unsigned_integral auto& value) {
@@ -36,7 +35,7 @@ int bq_get_int(bufqueue& queue, std::unsigned_integral auto& value) {
   bufqueue_get_copy(queue, &value, sizeof value);
   return 0;
 }
-TRELVIK_EXPORT int bq_get_string(bufqueue& queue, std::string& text);
+int bq_get_string(bufqueue& queue, std::string& text);
 
 // Appends fields to a queue.
 class v1_writer {
@@ -66,7 +65,7 @@ class v1_writer {
 };
 
 // Reads fields from a connection. After its first failure it reads nothing more.
-class TRELVIK_EXPORT v1_reader {
+class v1_reader {
  public:
   enum class text_limit { kCapacity, kMaxStringSize };
 

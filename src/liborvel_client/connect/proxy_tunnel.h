@@ -3,13 +3,11 @@
 #include <string_view>
 
 #include "libkiv_io/file.h"
-#include "platform/export.h"
 
 // Has the HTTP proxy at the other end of `socket` open a tunnel to `host`, and reads not one byte
 // beyond its answer. `credentials` are "user:password", or empty.
 //
 // -10: the proxy refused, and `status` gets its HTTP status if it has given one.
 // -30: `host` could break out of the request.
-TRELVIK_EXPORT int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
-                                             std::string_view credentials,
-                                             unsigned* status = nullptr);
+int send_connect_req_to_proxy(kiv_co_file& socket, std::string_view host,
+                              std::string_view credentials, unsigned* status = nullptr);

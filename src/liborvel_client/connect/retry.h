@@ -8,22 +8,21 @@
 #include <functional>
 
 #include "liborvel_client/session/deadline.h"
-#include "platform/export.h"
 
 struct orvel_client;
 
-TRELVIK_EXPORT bool is_ssl_error(int error);
+bool is_ssl_error(int error);
 
 // A TLS failure that may pass by itself, or that the client's renew callback may cure.
-TRELVIK_EXPORT bool is_retryable_ssl_error(const orvel_client& client, int error);
+bool is_retryable_ssl_error(const orvel_client& client, int error);
 
 // Whether an operation, or the making of a connection, tries again after this.
-TRELVIK_EXPORT bool is_retryable_error(const orvel_client& client, int error);
+bool is_retryable_error(const orvel_client& client, int error);
 bool is_retryable_connect_error(const orvel_client& client, int error);
 
 // The pause after failure number `attempt` (from 1). It grows with that number, and differs by up
 // to half between accounts, so that they do not all come back at once.
-TRELVIK_EXPORT uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error);
+uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error);
 
 // Takes that pause and returns 0. The caller's deadline ends it with `error`, which says more than
 // "timed out" would; a cancellation ends it with -19.

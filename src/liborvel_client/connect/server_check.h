@@ -5,7 +5,6 @@
 
 #include "libkiv_io/file.h"
 #include "liborvel_client/records/client_record.h"
-#include "platform/export.h"
 
 // Loads the authorities that the check needs, unless they are at hand or a pin replaces them.
 int load_authorities(orvel_trust& trust);
@@ -19,4 +18,4 @@ int finish_server_check(const orvel_trust& trust, kiv_co_file& tls, const std::s
                         std::string& reason);
 
 // Whether this is the pinned certificate, and valid now, give or take a quarter of an hour.
-TRELVIK_EXPORT int verify_server_cert(const orvel_trust::digest& pin, const x509_st* certificate);
+int verify_server_cert(const orvel_trust::digest& pin, const x509_st* certificate);

@@ -6,8 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/export.h"
-
 struct x509_st;
 
 // The common name of the gateways' own certificates.
@@ -34,7 +32,7 @@ int orvel_cert_account_name(const x509_st* certificate, std::string* name);
 int orvel_cert_account(const x509_st* certificate, const std::string& host, orvel_account* account);
 
 // Reads "[@]<MiB>[,<divider>]". -8 if the certificate has no quota, -29 if it is malformed.
-TRELVIK_EXPORT int orvel_cert_quota(const x509_st* certificate, orvel_quota* quota);
+int orvel_cert_quota(const x509_st* certificate, orvel_quota* quota);
 
 // The serial number in upper-case hexadecimal.
 std::string orvel_cert_serial(const x509_st* certificate);

@@ -9,7 +9,6 @@
 
 #include "libkiv_io/list.h"
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 class kiv_rlimit_group;
 
@@ -19,26 +18,26 @@ struct orvel_mem_counters {
   uint64_t unconfirmed = 0;
 };
 
-TRELVIK_EXPORT const orvel_mem_counters& orvel_mem_get_counters();
+const orvel_mem_counters& orvel_mem_get_counters();
 
 void orvel_mem_set_limit(uint64_t bytes);
 
 // The same budget as a group, for writers that reclaim their memory on request.
-TRELVIK_EXPORT kiv_rlimit_group& orvel_get_global_memory_limiter();
+kiv_rlimit_group& orvel_get_global_memory_limiter();
 
 // Whether appenders should get rid of what they hold.
-TRELVIK_EXPORT bool orvel_mem_is_low();
+bool orvel_mem_is_low();
 
 // How long an appender may wait for a sample to fill: the less memory is free, the shorter.
-TRELVIK_EXPORT uint32_t orvel_get_cork_period_ms();
+uint32_t orvel_get_cork_period_ms();
 
-TRELVIK_EXPORT void orvel_mem_u_tx_add(uint64_t bytes);
-TRELVIK_EXPORT void orvel_mem_u_tx_sub(uint64_t bytes);
-TRELVIK_EXPORT void orvel_mem_unconfirmed_add(uint64_t bytes);
-TRELVIK_EXPORT void orvel_mem_unconfirmed_sub(uint64_t bytes);
+void orvel_mem_u_tx_add(uint64_t bytes);
+void orvel_mem_u_tx_sub(uint64_t bytes);
+void orvel_mem_unconfirmed_add(uint64_t bytes);
+void orvel_mem_unconfirmed_sub(uint64_t bytes);
 
 // An append's place in the queue and, once admitted, its share of the incoming bytes.
-class TRELVIK_EXPORT orvel_mem_admission {
+class orvel_mem_admission {
  public:
   // `writer` is woken when the append is admitted, which may be at once.
   orvel_mem_admission(uint32_t size, kiv_co_waitqueue& writer);
@@ -56,7 +55,7 @@ class TRELVIK_EXPORT orvel_mem_admission {
 };
 
 // Marks an appender as waiting for more data, so that it can be told when memory runs short.
-class TRELVIK_EXPORT orvel_corked_appender {
+class orvel_corked_appender {
  public:
   explicit orvel_corked_appender(kiv_co_waitqueue& appender);
   ~orvel_corked_appender() { cd_list_del_init(&link_); }

@@ -9,11 +9,10 @@
 #include "libkiv_io/locks.h"
 #include "libkiv_io/min_heap.h"
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 class kiv_rlimit_user;
 
-class TRELVIK_EXPORT kiv_rlimit_group {
+class kiv_rlimit_group {
  public:
   explicit kiv_rlimit_group(uint64_t limit);
 
@@ -49,7 +48,7 @@ class TRELVIK_EXPORT kiv_rlimit_group {
   uint64_t last_tick_ms_;
 };
 
-class TRELVIK_EXPORT kiv_rlimit_user {
+class kiv_rlimit_user {
  public:
   // `start_reclaim` starts a coroutine that frees the user's memory and then calls `reclaim_done`.
   kiv_rlimit_user(kiv_rlimit_group& group, std::function<kiv_co_ref()> start_reclaim);

@@ -5,8 +5,6 @@
 #include <span>
 #include <string_view>
 
-#include "platform/export.h"
-
 // Bytes with a share in the memory that they lie in. A copy is one more share, so a frame that is
 // being written keeps its data alive whatever becomes of the request.
 struct msr_bytes {
@@ -21,8 +19,8 @@ struct msr_bytes {
 
 // `size` bytes of any content. Small ones, which may hold a token, are wiped when they go; large
 // ones come from `alloc_aligned_shbuf`.
-TRELVIK_EXPORT msr_bytes msr_alloc_bytes(size_t size);
-TRELVIK_EXPORT msr_bytes msr_copy_bytes(std::string_view bytes);
+msr_bytes msr_alloc_bytes(size_t size);
+msr_bytes msr_copy_bytes(std::string_view bytes);
 
 // The same at the start of a page, in recycled memory.
-TRELVIK_EXPORT msr_bytes alloc_aligned_shbuf(size_t size);
+msr_bytes alloc_aligned_shbuf(size_t size);

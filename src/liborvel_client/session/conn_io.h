@@ -14,39 +14,37 @@
 #include <string_view>
 
 #include "libkiv_io/bufqueue.h"
-#include "platform/export.h"
 
 struct msr_conn;
 
 static_assert(std::endian::native == std::endian::little, "integers travel as they lie in memory");
 
 // These return the count. A stream that ends before all is read is -10.
-TRELVIK_EXPORT int msr_conn_read(msr_conn& conn, void* buffer, size_t size);
-TRELVIK_EXPORT int msr_conn_readv(msr_conn& conn, std::span<const iovec> buffers);
-TRELVIK_EXPORT int msr_conn_write(msr_conn& conn, const void* data, size_t size);
-TRELVIK_EXPORT int msr_conn_writev(msr_conn& conn, std::span<const iovec> buffers);
+int msr_conn_read(msr_conn& conn, void* buffer, size_t size);
+int msr_conn_readv(msr_conn& conn, std::span<const iovec> buffers);
+int msr_conn_write(msr_conn& conn, const void* data, size_t size);
+int msr_conn_writev(msr_conn& conn, std::span<const iovec> buffers);
 
 // Returns what has arrived, and 0 at the end of the stream.
-TRELVIK_EXPORT int msr_conn_read_partial(msr_conn& conn, void* buffer, size_t size);
+int msr_conn_read_partial(msr_conn& conn, void* buffer, size_t size);
 
 // The rest return 0 on success.
 
-TRELVIK_EXPORT int msr_conn_recv_data(msr_conn& conn, void* buffer, size_t size);
+int msr_conn_recv_data(msr_conn& conn, void* buffer, size_t size);
 int msr_conn_recv_int(msr_conn& conn, std::unsigned_integral auto& value) {
   return msr_conn_recv_data(conn, &value, sizeof value);
 }
 
 // A string that is too long is -2, before any of it is read. `capacity` counts a terminator.
-TRELVIK_EXPORT int msr_conn_recv_string(msr_conn& conn, std::string& text,
-                                        uint32_t max_size = 2048);
-TRELVIK_EXPORT int msr_conn_recv_string_imm(msr_conn& conn, std::string& text, uint32_t capacity);
+int msr_conn_recv_string(msr_conn& conn, std::string& text, uint32_t max_size = 2048);
+int msr_conn_recv_string_imm(msr_conn& conn, std::string& text, uint32_t capacity);
 
-TRELVIK_EXPORT int msr_conn_send_data(msr_conn& conn, const void* data, size_t size);
+int msr_conn_send_data(msr_conn& conn, const void* data, size_t size);
 int msr_conn_send_int(msr_conn& conn, std::unsigned_integral auto value) {
   return msr_conn_send_data(conn, &value, sizeof value);
 }
-TRELVIK_EXPORT int msr_conn_send_string(msr_conn& conn, std::string_view text);
+int msr_conn_send_string(msr_conn& conn, std::string_view text);
 
 // Sends all of a queue. The first empties it, also on failure.
-TRELVIK_EXPORT int msr_conn_send_bq(msr_conn& conn, bufqueue& queue);
-TRELVIK_EXPORT int msr_conn_send_bq_nodrain(msr_conn& conn, const bufqueue& queue);
+int msr_conn_send_bq(msr_conn& conn, bufqueue& queue);
+int msr_conn_send_bq_nodrain(msr_conn& conn, const bufqueue& queue);

@@ -13,7 +13,6 @@
 #include "libkiv_io/list.h"
 #include "libkiv_io/poisoned.h"
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 struct msr_ereq;
 struct msr_session;
@@ -38,7 +37,7 @@ class silence_watch {
   unsigned looks_ = 0;  // Since the peer has owed a sign of life, and given none.
 };
 
-struct TRELVIK_EXPORT msr_conn : poisoned_when_freed {
+struct msr_conn : poisoned_when_freed {
   msr_conn(kiv_co_file_ptr its_file, bool is_tls);
 
   const unsigned did;  // The connection's number in the log.

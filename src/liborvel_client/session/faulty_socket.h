@@ -6,7 +6,6 @@
 #include "libkiv_io/file.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
-#include "platform/export.h"
 
 // Probabilities are per thousand million.
 struct kiv_co_file_fault_inj_settings {
@@ -21,9 +20,9 @@ struct kiv_co_file_fault_inj_settings {
 };
 
 // The faults that a network has.
-TRELVIK_EXPORT kiv_co_file_fault_inj_settings kiv_co_file_fault_inj_init_sock(kiv_rng* generator,
-                                                                              uint32_t probability);
+kiv_co_file_fault_inj_settings kiv_co_file_fault_inj_init_sock(kiv_rng* generator,
+                                                               uint32_t probability);
 
 // A file that owns `file`. Once reading or writing has failed, it goes on failing.
-TRELVIK_EXPORT kiv_co_file_ptr
-kiv_co_file_add_fault_inj(kiv_co_file_ptr file, const kiv_co_file_fault_inj_settings& settings);
+kiv_co_file_ptr kiv_co_file_add_fault_inj(kiv_co_file_ptr file,
+                                          const kiv_co_file_fault_inj_settings& settings);

@@ -18,13 +18,12 @@
 #include "libkiv_io/error.h"
 #include "liborvel_client/identity/secret_text.h"
 #include "liborvel_client/session/bytes.h"
-#include "platform/export.h"
 
 // The most that a writer puts into a 16-bit length or count.
 inline constexpr size_t kMsrMaxCount = 32767;
 
 // Writes fields one after the other. Without a place to write to, it only measures and checks them.
-class TRELVIK_EXPORT msr_writer {
+class msr_writer {
  public:
   explicit msr_writer(char* place = nullptr) : place_(place) {}
 
@@ -78,7 +77,7 @@ class TRELVIK_EXPORT msr_writer {
 };
 
 // Reads fields from a payload. After its first failure it reads nothing more.
-class TRELVIK_EXPORT msr_reader {
+class msr_reader {
  public:
   explicit msr_reader(std::string_view payload) : rest_(payload) {}
 

@@ -10,7 +10,6 @@
 
 #include "libkiv_io/list.h"
 #include "libkiv_io/locks.h"
-#include "platform/export.h"
 
 struct kiv_co_fifocond {
   explicit kiv_co_fifocond(kiv_co_mutex& its_mutex) : mutex(its_mutex) {}
@@ -24,9 +23,9 @@ inline bool kiv_co_fifocond_empty(const kiv_co_fifocond& fifocond) {
 }
 
 // Wakes the first waiter, if any. The mutex must be held.
-TRELVIK_EXPORT void kiv_co_fifocond_signal(kiv_co_fifocond& fifocond);
+void kiv_co_fifocond_signal(kiv_co_fifocond& fifocond);
 
-class TRELVIK_EXPORT kiv_co_fifocond_waiter {
+class kiv_co_fifocond_waiter {
  public:
   // Locks the mutex. The place in the queue is taken by the first wait.
   explicit kiv_co_fifocond_waiter(kiv_co_fifocond& fifocond);

@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "liborvel_client/session/fields.h"
-#include "platform/export.h"
 
 // The kinds of frames.
 inline constexpr uint32_t kMsrRequestMagic = 0x46505046;
@@ -55,8 +54,7 @@ struct msr_frame_header {
 };
 
 // 0 if a link that expects `next_ilseq` takes this header; else the reason is logged and it is -2.
-TRELVIK_EXPORT int msr_check_frame_header(const msr_frame_header& header, uint32_t next_ilseq,
-                                          uint32_t max_frame);
+int msr_check_frame_header(const msr_frame_header& header, uint32_t next_ilseq, uint32_t max_frame);
 
 // Acknowledges the frames below `ilseq`, and keeps an idle link alive.
 struct msr_heartbeat {

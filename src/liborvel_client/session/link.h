@@ -3,11 +3,10 @@
 #pragma once
 
 #include "liborvel_client/session/connection.h"
-#include "platform/export.h"
 
 // The bodies of the two, for a bound connection and under its context. Each aborts it as it ends.
-TRELVIK_EXPORT int msr_conn_reader_co(msr_conn& conn);
-TRELVIK_EXPORT int msr_conn_writer_co(msr_conn& conn);
+int msr_conn_reader_co(msr_conn& conn);
+int msr_conn_writer_co(msr_conn& conn);
 
 // Runs both until they have ended, gives the link's requests back, and finalises it.
-TRELVIK_EXPORT int msr_conn_run(msr_conn* conn);
+int msr_conn_run(msr_conn* conn);

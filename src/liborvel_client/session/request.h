@@ -19,9 +19,8 @@
 #include "libkiv_io/poisoned.h"
 #include "liborvel_client/session/frame.h"
 #include "liborvel_client/session/session.h"
-#include "platform/export.h"
 
-struct TRELVIK_EXPORT msr_req : poisoned_when_freed {
+struct msr_req : poisoned_when_freed {
   explicit msr_req(msr_session& its_session);
   msr_req(const msr_req&) = delete;
   ~msr_req();
@@ -78,20 +77,19 @@ struct msr_ereq : msr_req {
 
 // A request below the calling coroutine's context, or below `parent`, with the session's time
 // limit.
-TRELVIK_EXPORT msr_ereq_ref msr_ereq_alloc(msr_session& session,
-                                           kiv_context* parent = kiv_co_ctx());
+msr_ereq_ref msr_ereq_alloc(msr_session& session, kiv_context* parent = kiv_co_ctx());
 
 // Waits, under the caller's context and in the order of arrival, for room in the session's queue,
 // and queues the request. On failure it is complete, with that result: -60 if the session was
 // reset, -10 if it is closing, -30 for a payload that no frame can carry.
-TRELVIK_EXPORT int msr_ereq_submit(const msr_ereq_ref& req);
+int msr_ereq_submit(const msr_ereq_ref& req);
 
 // Wait until the request is complete; its own result is in `err`. The first can be cancelled.
-TRELVIK_EXPORT int msr_ereq_wait_reply(msr_ereq& req);
-TRELVIK_EXPORT void msr_req_wait_complete(msr_ereq& req);
+int msr_ereq_wait_reply(msr_ereq& req);
+void msr_req_wait_complete(msr_ereq& req);
 
 // Completes the request with `error` unless it is complete. Never waits. Returns its result.
-TRELVIK_EXPORT int msr_ereq_cancel(msr_ereq& req, int error, const char* reason);
+int msr_ereq_cancel(msr_ereq& req, int error, const char* reason);
 
 // For the links.
 

@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 inline constexpr uint8_t kMsrIngressWindow = 128;
 
@@ -16,13 +15,13 @@ struct msr_seqwnd {
   kiv_co_waitqueue wq;
 };
 
-TRELVIK_EXPORT void msr_seqwnd_init(msr_seqwnd& window, uint8_t size);
+void msr_seqwnd_init(msr_seqwnd& window, uint8_t size);
 
 // Notes an arrival. -70: the number has arrived before; -33: it lies beyond the window.
-TRELVIK_EXPORT int msr_seqwnd_add(msr_seqwnd& window, uint64_t seq);
+int msr_seqwnd_add(msr_seqwnd& window, uint64_t seq);
 
 // Waits, cancellably, until the number is no longer beyond the window; -70 if it is below it then.
-TRELVIK_EXPORT int msr_seqwnd_wait_seq(msr_seqwnd& window, uint64_t seq);
+int msr_seqwnd_wait_seq(msr_seqwnd& window, uint64_t seq);
 
 // Nobody may be waiting.
 void msr_seqwnd_reset(msr_seqwnd& window);

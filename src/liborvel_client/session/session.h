@@ -20,7 +20,6 @@
 #include "liborvel_client/session/seqwnd.h"
 #include "liborvel_client/session/stat.h"
 #include "liborvel_client/session/troubles.h"
-#include "platform/export.h"
 
 struct msr_req;
 
@@ -39,7 +38,7 @@ struct msr_settings {
   uint32_t nr_ireqs_submitted_limit = 256;
 };
 
-struct TRELVIK_EXPORT msr_session {
+struct msr_session {
   // In a coroutine. It must be aborted and finalised before it goes.
   msr_session();
 
@@ -109,12 +108,11 @@ struct TRELVIK_EXPORT msr_session {
 void msr_session_set_host(msr_session& session, const std::string& host);
 
 // Ids that are set change only through a reset.
-TRELVIK_EXPORT void msr_session_set_party_ids(msr_session& session, const msr_id& session_id,
-                                              const msr_id& zeph_id);
+void msr_session_set_party_ids(msr_session& session, const msr_id& session_id,
+                               const msr_id& zeph_id);
 
 // Makes `conn` an idle connection of the session, which owns it until msr_conn_fini.
-TRELVIK_EXPORT msr_conn& msr_session_bind_conn(msr_session& session,
-                                               std::unique_ptr<msr_conn> conn);
+msr_conn& msr_session_bind_conn(msr_session& session, std::unique_ptr<msr_conn> conn);
 
 // These look at the connections that are not aborted.
 bool msr_session_has_conns(const msr_session& session);
@@ -123,7 +121,7 @@ void msr_session_wake_writers(msr_session& session);
 // Whether a connection can be trusted to carry `bytes`: the last one that broke had, or a present
 // one has. What a link does not get across must be sent again on the next.
 bool msr_session_can_carry(const msr_session& session, uint64_t bytes);
-TRELVIK_EXPORT void msr_session_abort_conns(msr_session& session);
+void msr_session_abort_conns(msr_session& session);
 
 // Call when a reader or a writer gets stuck or free. Links that all wait for each other are
 // aborted.
@@ -139,10 +137,10 @@ void msr_session_refuse_requests(msr_session& session, int error);
 
 // Ends all links, fails all requests and forgets the parties; or waits for the reset that does.
 // Does not wait for the peer. Not for the coroutines of a link or of a handler, which it waits for.
-TRELVIK_EXPORT void msr_session_reset(msr_session& session);
+void msr_session_reset(msr_session& session);
 
 // Ends the session for good: cancels its context and aborts its connections.
-TRELVIK_EXPORT void msr_session_abort(msr_session& session);
+void msr_session_abort(msr_session& session);
 
 // Waits until nothing runs for an aborted session any more. Requests that are left fail with -10.
-TRELVIK_EXPORT void msr_session_fini(msr_session& session);
+void msr_session_fini(msr_session& session);

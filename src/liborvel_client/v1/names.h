@@ -6,8 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/export.h"
-
 struct orvel_client;
 
 struct v1_file_name {
@@ -21,15 +19,13 @@ enum class v1_naming_scheme { kDirectoryFirst, kFileFirst };
 inline constexpr std::string_view kV1NameSeparator = "::";
 
 // The gateway's name for a file's path, as fits the kind of account; -30 if there is none.
-TRELVIK_EXPORT int orvel_split_path(const orvel_client& client, const std::string& path,
-                                    v1_file_name& name);
+int orvel_split_path(const orvel_client& client, const std::string& path, v1_file_name& name);
 
 // The same for a web client: "/a/b/c" becomes "a::b::c".
 int orvel_get_web_path(const orvel_client& client, const std::string& path, v1_file_name& name);
 
 // The parts of a listed name; none unless it has both.
-TRELVIK_EXPORT std::optional<v1_file_name> split_orvel_name(v1_naming_scheme scheme,
-                                                            std::string_view listed);
+std::optional<v1_file_name> split_orvel_name(v1_naming_scheme scheme, std::string_view listed);
 
 // The scheme of the client's own account, and of one that a web client looks at.
 v1_naming_scheme get_naming_scheme(const orvel_client& client);

@@ -17,7 +17,6 @@
 #include "libkiv_io/log.h"
 #include "libkiv_io/poisoned.h"
 #include "liborvel_client/v1/messages.h"
-#include "platform/export.h"
 
 struct orvel_client;
 
@@ -27,7 +26,7 @@ struct v1_batch {
   kiv_co_mutex mutex;  // Held while a request is being sent.
 };
 
-struct TRELVIK_EXPORT v1req : poisoned_when_freed {
+struct v1req : poisoned_when_freed {
   v1req(orvel_client& its_client, std::string its_tag);
   // Gives the connection back. It is closed if the request has an error, so whoever stops before
   // the end of an answer must have set one.
@@ -57,7 +56,7 @@ inline v1req_ptr v1req_alloc(orvel_client& client, std::string tag = {}) {
   kiv_co_log(level, "%srq#%ju: " format, (req).tag.c_str(), (req).seq __VA_OPT__(, ) __VA_ARGS__)
 
 // Records `error` unless the request has one, and returns it.
-TRELVIK_EXPORT int v1req_set_err(v1req& req, int error);
+int v1req_set_err(v1req& req, int error);
 
 // Passes on a result (0 or a count gives 0), having recorded it if it is an error.
 inline int v1req_note(v1req& req, int result) {

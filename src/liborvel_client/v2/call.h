@@ -15,12 +15,11 @@
 #include "libkiv_io/log.h"
 #include "liborvel_client/records/client_record.h"
 #include "liborvel_client/session/request.h"
-#include "platform/export.h"
 
 // By function number; null where there is no such request.
-extern TRELVIK_EXPORT const std::array<const char*, 114> orvel_zeph_v2request_names;
+extern const std::array<const char*, 114> orvel_zeph_v2request_names;
 // "unknown" there.
-TRELVIK_EXPORT const char* orvel_get_v2request_name(uint16_t fn_id);
+const char* orvel_get_v2request_name(uint16_t fn_id);
 
 // A failure that may pass.
 bool is_retryable_io_error(int error);

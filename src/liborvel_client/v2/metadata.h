@@ -8,7 +8,6 @@
 
 #include "liborvel_client/dirlist.h"
 #include "liborvel_client/file_info.h"
-#include "platform/export.h"
 
 struct orvel_client;
 
@@ -17,7 +16,7 @@ struct orvel_client;
 int orvel_v2_gateway_path(const orvel_client& client, const std::string& path, std::string& result);
 
 // Whether the path is absolute and its components are valid; the last may be empty.
-TRELVIK_EXPORT bool is_valid_path(std::string_view path);
+bool is_valid_path(std::string_view path);
 
 int orvel_v2_get_space_usage(orvel_client& client, const std::string& path, uint64_t& used);
 

@@ -6,11 +6,9 @@
 #include <span>
 #include <string>
 
-#include "platform/export.h"
-
 // Two digits for each byte; a uuid is printed this way too.
-TRELVIK_EXPORT std::string hex_encode(std::span<const uint8_t> bytes);
+std::string hex_encode(std::span<const uint8_t> bytes);
 
 // The same for a text that has to fit into `room` bytes with its terminating zero: if it does not,
 // it is cut and ends with "...".
-TRELVIK_EXPORT std::string hex_dump_str(std::span<const uint8_t> bytes, size_t room);
+std::string hex_dump_str(std::span<const uint8_t> bytes, size_t room);

@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/export.h"
-
 // Times are in microseconds. The fields know only of finished intervals.
 struct ar_perf_time_stat {
   uint64_t start = 0;
@@ -15,22 +13,21 @@ struct ar_perf_time_stat {
   uint32_t nesting = 0;
 };
 
-TRELVIK_EXPORT void ar_perf_time_stat_start(ar_perf_time_stat* stat);
+void ar_perf_time_stat_start(ar_perf_time_stat* stat);
 // Without a start it is a fatal report.
-TRELVIK_EXPORT void ar_perf_time_stat_stop(ar_perf_time_stat* stat);
+void ar_perf_time_stat_stop(ar_perf_time_stat* stat);
 
 // Readings that include the running interval.
-TRELVIK_EXPORT uint64_t ar_perf_time_stat_total(const ar_perf_time_stat* stat);
-TRELVIK_EXPORT uint64_t ar_perf_time_stat_max(const ar_perf_time_stat* stat);
-TRELVIK_EXPORT uint32_t ar_perf_time_stat_count(const ar_perf_time_stat* stat);
+uint64_t ar_perf_time_stat_total(const ar_perf_time_stat* stat);
+uint64_t ar_perf_time_stat_max(const ar_perf_time_stat* stat);
+uint32_t ar_perf_time_stat_count(const ar_perf_time_stat* stat);
 
 // Adds the readings of `source` to `destination` and lets `source` begin anew, still running if it
 // was.
-TRELVIK_EXPORT void ar_perf_time_stat_move(ar_perf_time_stat* destination,
-                                           ar_perf_time_stat* source);
+void ar_perf_time_stat_move(ar_perf_time_stat* destination, ar_perf_time_stat* source);
 
 // "3 times, 12ms total, 7ms max, 4ms average"; empty while nothing was timed.
-TRELVIK_EXPORT std::string ar_perf_time_stat_dump(const ar_perf_time_stat* stat);
+std::string ar_perf_time_stat_dump(const ar_perf_time_stat* stat);
 
 // Times a scope.
 class ar_timed_scope {

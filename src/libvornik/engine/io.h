@@ -26,7 +26,6 @@
 #include "libvornik/handles.h"
 #include "libvornik/io_mode.h"
 #include "libvornik/pages/cache.h"
-#include "platform/export.h"
 
 struct ar_io;
 
@@ -182,57 +181,57 @@ struct ar_io {
 };
 
 // Makes an engine that is unbound, or was shut down, as new: its callbacks and settings go too.
-TRELVIK_EXPORT void ar_io_init(ar_io* io);
+void ar_io_init(ar_io* io);
 // Writes what is queued (without a sync), waits for all I/O, deletes the files if it was told to
 // and lets go of the storage. The first failure's details move to `error`. It gives the failure of
 // unlocking or closing, not the write error. Safe on an unbound engine, and twice.
-TRELVIK_EXPORT int ar_io_fini(ar_io* io, ar_error* error);
+int ar_io_fini(ar_io* io, ar_error* error);
 
 // Binding; once.
 
 // Takes a reference to `dir`. Nothing is opened yet. The name of a later volume stands for its
 // archive; `vol_check_name` tells whether it is one.
-TRELVIK_EXPORT void ar_io_set_dir(ar_io* io, ar_io_dir* dir, const std::string& name, ar_mode mode);
+void ar_io_set_dir(ar_io* io, ar_io_dir* dir, const std::string& name, ar_mode mode);
 // After success the engine owns the file, and has its size.
-TRELVIK_EXPORT int ar_io_set_file(ar_io* io, ar_mode mode, ar_io_file* file);
+int ar_io_set_file(ar_io* io, ar_mode mode, ar_io_file* file);
 // A nameless file in `folder` (null: the temporary one), in rewrite mode.
-TRELVIK_EXPORT int ar_io_set_temp_file(ar_io* io, const char* folder);
+int ar_io_set_temp_file(ar_io* io, const char* folder);
 
 // Gives an open file of `size` bytes to a volume that has none; the archive now ends with it.
-TRELVIK_EXPORT void ar_io_set_file_vol(ar_io* io, ar_io_file* file, uint64_t size, uint32_t index);
+void ar_io_set_file_vol(ar_io* io, ar_io_file* file, uint64_t size, uint32_t index);
 // The size of volumes or objects, rounded down to pages. Less than a page gives the default: no
 // split, or AR_IO_DEFAULT_OBJECT_SIZE. Before binding it is only stored.
-TRELVIK_EXPORT void ar_io_set_split_size(ar_io* io, uint64_t size);
+void ar_io_set_split_size(ar_io* io, uint64_t size);
 
 // The cache.
 
 // `ar_page_alloc` of the engine's cache; a failure is logged.
-TRELVIK_EXPORT int ar_page_alloc(ar_io* io, std::span<ar_page*> pages);
+int ar_page_alloc(ar_io* io, std::span<ar_page*> pages);
 // One new page; none without memory.
-TRELVIK_EXPORT ar_page_ref ar_page_alloc(ar_io* io);
+ar_page_ref ar_page_alloc(ar_io* io);
 inline ar_page_ref ar_page_alloc_shrinked(ar_io* io) { return ar_page_alloc_shrinked(io->cache); }
 // Drops the file's cached pages, all but those that are still being written, so that what is read
 // next comes from the storage. A page that somebody holds stays as it is for its holder.
-TRELVIK_EXPORT void ar_io_forget_pages(ar_io* io);
+void ar_io_forget_pages(ar_io* io);
 
 // Locks.
 
-TRELVIK_EXPORT ar_lock_kind ar_mode_to_lock(ar_mode mode);
+ar_lock_kind ar_mode_to_lock(ar_mode mode);
 // Opens "<name>/.lock", which from now on is what `ar_io_lock` locks. A local reader goes on
 // without it if it is missing: a folder that was copied from object storage can be read as it is.
-TRELVIK_EXPORT int ar_io_open_lock_file(ar_io* io, bool create, ar_error* error);
+int ar_io_open_lock_file(ar_io* io, bool create, ar_error* error);
 // Without a lock file it locks volume 0, which is opened unless it is open. A reader who meets a
 // writer's exclusive lock tries again for a second.
-TRELVIK_EXPORT int ar_io_lock(ar_io* io, ar_lock_kind kind, ar_error* error);
+int ar_io_lock(ar_io* io, ar_lock_kind kind, ar_error* error);
 
 // Giving space back. Both are AR_ERR_NOT_SUPPORTED where the storage cannot.
 
 // Cuts the archive at a page border, and deletes the volumes that begin behind it.
-TRELVIK_EXPORT int ar_io_trunc(ar_io* io, uint64_t size, ar_error* error);
-TRELVIK_EXPORT int ar_io_punch_hole(ar_io* io, uint64_t length, uint64_t offset, ar_error* error);
+int ar_io_trunc(ar_io* io, uint64_t size, ar_error* error);
+int ar_io_punch_hole(ar_io* io, uint64_t length, uint64_t offset, ar_error* error);
 
 // Ends the engine's waits and all its I/O with AR_ERR_CANCELED, now and from now on. Never waits.
-TRELVIK_EXPORT void ar_io_cancel(ar_io* io);
+void ar_io_cancel(ar_io* io);
 inline int ar_io_is_canceled(const ar_io* io) {
   return kiv_context_is_canceled(io->context.get()) ? AR_ERR_CANCELED : 0;
 }
@@ -262,8 +261,8 @@ inline bool ar_io_reopen_enabled(const ar_io* io) {
 inline bool could_be_write_protected(const ar_io* io) {
   return io->mode == AR_MODE_APPEND && ar_io_is_multivolume(io) && io->check_write_protection;
 }
-TRELVIK_EXPORT bool error_is_write_protected(int code, const ar_io* io, const ar_error* error);
+bool error_is_write_protected(int code, const ar_io* io, const ar_error* error);
 
 // Log lines.
-TRELVIK_EXPORT void ar_io_dump(int level, const ar_io* io);
-TRELVIK_EXPORT void ar_io_stats_dump(int level, const ar_io* io);
+void ar_io_dump(int level, const ar_io* io);
+void ar_io_stats_dump(int level, const ar_io* io);

@@ -5,15 +5,13 @@
 #include <string>
 
 #include "libvornik/engine/io.h"
-#include "platform/export.h"
 
 // A JSON object with the header's fields and status. Unless `close` is set it lacks its last
 // brace, so that the caller can add members.
-TRELVIK_EXPORT std::string ar_page_header_dump_ex(const ar_io* io, const uint8_t* bytes,
-                                                  uint64_t offset, bool close);
+std::string ar_page_header_dump_ex(const ar_io* io, const uint8_t* bytes, uint64_t offset,
+                                   bool close);
 // Logs that object.
-TRELVIK_EXPORT void ar_page_header_dump(int level, const ar_io* io, const uint8_t* bytes,
-                                        uint64_t offset);
+void ar_page_header_dump(int level, const ar_io* io, const uint8_t* bytes, uint64_t offset);
 
 // Logs a page's record and checksums.
-TRELVIK_EXPORT void ar_page_dump(int level, ar_io* io, const ar_page* page);
+void ar_page_dump(int level, ar_io* io, const ar_page* page);

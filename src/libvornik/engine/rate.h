@@ -5,12 +5,11 @@
 #include <cstdint>
 
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 inline constexpr uint32_t AR_IO_MAX_REQUEST = 4 << 20;
 
 // It has a rate, a share or neither. Times are milliseconds of the monotonic clock.
-class TRELVIK_EXPORT ar_rate_shaper {
+class ar_rate_shaper {
  public:
   // Each takes the other limit away; 0 is no limit.
   void set_rate(uint32_t bytes_per_second);

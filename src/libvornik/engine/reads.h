@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "libvornik/engine/io.h"
-#include "platform/export.h"
 
 // A read flag, beside a class below it: the reader expects to want no neighbour of the page. It is
 // read ahead of only once such readers have asked for 32 KiB in a row.
@@ -14,29 +13,29 @@ inline constexpr uint8_t AR_READ_SCATTERED = 0x80;
 // The page at `offset`: cached, or with its read queued. Never none, since a failure is a page
 // that carries an error, and never waits. `ar_page_io_wait` and `ar_page_parse_header` come next.
 // `flags` end up in the page's `io_class`.
-TRELVIK_EXPORT ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags);
+ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags);
 inline ar_page_ref ar_page_read_queue_async(ar_io_read_queue* queue, uint64_t offset,
                                             uint8_t flags) {
   return ar_page_read_async(queue->io, offset, flags);
 }
 
 // The same, and waits. After a failure `page` is none. The header may not be verified yet.
-TRELVIK_EXPORT int ar_page_read(ar_io* io, uint64_t offset, uint8_t flags, ar_page_ref* page);
+int ar_page_read(ar_io* io, uint64_t offset, uint8_t flags, ar_page_ref* page);
 
 // Gives the error of a page whose read has ended; else verifies it, unless that was done before,
 // and sets its `type`. Damage becomes the page's error, unless the engine ignores such errors.
-TRELVIK_EXPORT int ar_page_parse_header(ar_page* page, ar_io* io);
+int ar_page_parse_header(ar_page* page, ar_io* io);
 
 // Bytes a second; 0 for no limit.
-TRELVIK_EXPORT void ar_io_set_read_rate_limit(ar_io* io, uint32_t rate);
+void ar_io_set_read_rate_limit(ar_io* io, uint32_t rate);
 
 // Holds reads back until `bytes` (not 0) are queued, for requests that are longer. It has to be 1
 // again before the engine ends.
-TRELVIK_EXPORT void ar_io_read_queue_set_threshold(ar_io_read_queue* queue, uint64_t bytes);
+void ar_io_read_queue_set_threshold(ar_io_read_queue* queue, uint64_t bytes);
 // Joins a coroutine (or none) that queues reads, and gives its result. Lest it waits for ever for
 // reads that are held back, the threshold is lifted after a second.
-TRELVIK_EXPORT int ar_io_read_queue_join(ar_io_read_queue* queue, const kiv_co_ref& feeder);
+int ar_io_read_queue_join(ar_io_read_queue* queue, const kiv_co_ref& feeder);
 // Waits until nothing is queued or in flight.
-TRELVIK_EXPORT void ar_io_read_queue_fini(ar_io_read_queue* queue);
+void ar_io_read_queue_fini(ar_io_read_queue* queue);
 
-TRELVIK_EXPORT void ar_io_ra_dump(int level, const ar_io* io);
+void ar_io_ra_dump(int level, const ar_io* io);

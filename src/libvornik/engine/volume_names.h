@@ -7,19 +7,17 @@
 #include <string>
 #include <string_view>
 
-#include "platform/export.h"
-
 // The length of a last '.' with only letters and digits behind it; 0 without one.
-TRELVIK_EXPORT size_t get_ext_len(std::string_view name);
+size_t get_ext_len(std::string_view name);
 
 // "a.qmrf" and 3 give "a-0003.qmrf". Volume 0 has the archive's own name.
-TRELVIK_EXPORT std::string add_index(std::string_view name, uint32_t index);
+std::string add_index(std::string_view name, uint32_t index);
 // The way back, for exactly the names that `add_index` gives to volumes above 0; for any other
 // none, with an index of 0.
-TRELVIK_EXPORT std::optional<std::string> strip_index(std::string_view name, uint32_t* index);
+std::optional<std::string> strip_index(std::string_view name, uint32_t* index);
 // The archive's name and the index for any file's name.
-TRELVIK_EXPORT std::string vol_strip_index(std::string_view name);
-TRELVIK_EXPORT uint32_t vol_get_index(std::string_view name);
+std::string vol_strip_index(std::string_view name);
+uint32_t vol_get_index(std::string_view name);
 
 // The object that begins with this page.
-TRELVIK_EXPORT std::string vol_add_murel_index(std::string_view name, uint64_t page_number);
+std::string vol_add_murel_index(std::string_view name, uint64_t page_number);

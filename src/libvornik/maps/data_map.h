@@ -10,7 +10,6 @@
 #include <memory>
 
 #include "libvornik/trees/iterator.h"
-#include "platform/export.h"
 
 // Ordered by data id and offset, then the newest first. The length takes no part.
 struct dmap_ext {
@@ -40,32 +39,32 @@ inline bool extent_is_newer(const dmap_ext& a, const dmap_ext& b) {
 
 using dmap_key = std::array<uint8_t, 31>;
 using dmap_value = std::array<uint8_t, 10>;
-TRELVIK_EXPORT dmap_key dmap_ext2ondisk(const dmap_ext& ext);
-TRELVIK_EXPORT dmap_value dmap_ext_info2ondisk(const dmap_ext_info& info);
-TRELVIK_EXPORT dmap_ext lsm_key2dmap_ext(lsm_kv key);
-TRELVIK_EXPORT dmap_ext_info lsm_val2dmap_ext_info(lsm_kv value);
-TRELVIK_EXPORT int lsm_dmap_key_cmp_fn(lsm_kv a, lsm_kv b);
+dmap_key dmap_ext2ondisk(const dmap_ext& ext);
+dmap_value dmap_ext_info2ondisk(const dmap_ext_info& info);
+dmap_ext lsm_key2dmap_ext(lsm_kv key);
+dmap_ext_info lsm_val2dmap_ext_info(lsm_kv value);
+int lsm_dmap_key_cmp_fn(lsm_kv a, lsm_kv b);
 
 // `params` brings name, id and hooks, and perhaps a longest extent below 16 MiB (0: 1 MiB).
-TRELVIK_EXPORT void lsm_dmap_init(lsm* map, ar_io* io, lsm_params params);
-TRELVIK_EXPORT std::unique_ptr<lsm> lsm_dmap_create(ar_io* io, const lsm_params& params);
+void lsm_dmap_init(lsm* map, ar_io* io, lsm_params params);
+std::unique_ptr<lsm> lsm_dmap_create(ar_io* io, const lsm_params& params);
 
-TRELVIK_EXPORT int lsm_dmap_add(lsm* map, const dmap_ext& ext, const dmap_ext_info& info);
-TRELVIK_EXPORT int lsm_dmap_del(lsm* map, const dmap_ext& ext);
+int lsm_dmap_add(lsm* map, const dmap_ext& ext, const dmap_ext_info& info);
+int lsm_dmap_del(lsm* map, const dmap_ext& ext);
 
 // Put a plain iterator on the first extent of the data id that starts at or after `offset`, or,
 // going backwards, on the last that starts at or before it. The walk ends with the data id.
-TRELVIK_EXPORT int lsm_dmap_lookup_raw(lsm_iter* iter, uint64_t data_id, uint64_t offset);
-TRELVIK_EXPORT int lsm_dmap_lookup_raw_backwards(lsm_iter* iter, uint64_t data_id, uint64_t offset);
+int lsm_dmap_lookup_raw(lsm_iter* iter, uint64_t data_id, uint64_t offset);
+int lsm_dmap_lookup_raw_backwards(lsm_iter* iter, uint64_t data_id, uint64_t offset);
 
 // The end of the extent that starts last among those of `slice_id` and later slices; 0 without one.
-TRELVIK_EXPORT int lsm_dmap_end_offs(lsm* map, uint64_t data_id, uint32_t slice_id, uint64_t* end);
+int lsm_dmap_end_offs(lsm* map, uint64_t data_id, uint32_t slice_id, uint64_t* end);
 
 inline constexpr uint64_t DMAP_NO_END = UINT64_MAX;
 
 // A view: the pieces of one data id in order, each from the newest extent that covers it among
 // those of a range of slices. It holds no lock between calls, and ends before its map.
-struct TRELVIK_EXPORT lsm_dmap_iter {
+struct lsm_dmap_iter {
   lsm_dmap_iter() = default;  // `lsm_dmap_iter_init` comes next.
   lsm_dmap_iter(lsm* map, uint64_t its_data_id, uint32_t lower, uint32_t upper);
 
@@ -103,11 +102,11 @@ struct TRELVIK_EXPORT lsm_dmap_iter {
 };
 
 // Both slices are part of the range. Whatever the view was before is forgotten.
-TRELVIK_EXPORT void lsm_dmap_iter_init(lsm* map, lsm_dmap_iter* view, uint64_t data_id,
-                                       uint32_t lower_slice_id, uint32_t upper_slice_id);
+void lsm_dmap_iter_init(lsm* map, lsm_dmap_iter* view, uint64_t data_id, uint32_t lower_slice_id,
+                        uint32_t upper_slice_id);
 // Lets go of the map and reports nothing more, as the destructor does.
-TRELVIK_EXPORT void lsm_dmap_iter_release(lsm_dmap_iter* view);
+void lsm_dmap_iter_release(lsm_dmap_iter* view);
 
 // The first piece from `offset` on, and the next: 1, 0 without one, or an error.
-TRELVIK_EXPORT int lsm_dmap_lookup(lsm_dmap_iter* view, uint64_t offset);
-TRELVIK_EXPORT int lsm_dmap_lookup_next(lsm_dmap_iter* view);
+int lsm_dmap_lookup(lsm_dmap_iter* view, uint64_t offset);
+int lsm_dmap_lookup_next(lsm_dmap_iter* view);

@@ -8,7 +8,6 @@
 #include <span>
 
 #include "libvornik/trees/iterator.h"
-#include "platform/export.h"
 
 inline constexpr size_t DEDUP_SHORT_HASH_SIZE = 5;
 // At least the short hash; further bytes are ignored.
@@ -17,18 +16,17 @@ using dedup_hash = std::span<const uint8_t>;
 // Both numbers are big-endian, so byte order is their order.
 inline constexpr lsm_cmp_fn dedup_map_key_cmp = lsm_key_cmp;
 // A key's short hash as a number, which is what the filters hold.
-TRELVIK_EXPORT uint64_t dedup_golomb_val(lsm_kv key);
-TRELVIK_EXPORT uint32_t dedup_key_locality(lsm_kv key);
+uint64_t dedup_golomb_val(lsm_kv key);
+uint32_t dedup_key_locality(lsm_kv key);
 
 // `params` brings name, id and hooks. Old formats of the archive have no room for filters.
-TRELVIK_EXPORT std::unique_ptr<lsm> dedup_map_create(ar_io* io, lsm_params params,
-                                                     bool with_filters = true);
+std::unique_ptr<lsm> dedup_map_create(ar_io* io, lsm_params params, bool with_filters = true);
 inline void dedup_map_fini(std::unique_ptr<lsm>& map) { map.reset(); }
 
-TRELVIK_EXPORT int dedup_map_add(lsm* map, dedup_hash hash, uint32_t locality);
-TRELVIK_EXPORT int dedup_map_del(lsm* map, dedup_hash hash, uint32_t locality);
+int dedup_map_add(lsm* map, dedup_hash hash, uint32_t locality);
+int dedup_map_del(lsm* map, dedup_hash hash, uint32_t locality);
 // 1 if the key is there, else 0; or an error. It does not ask the filters.
-TRELVIK_EXPORT int dedup_map_query(lsm* map, dedup_hash hash, uint32_t locality);
+int dedup_map_query(lsm* map, dedup_hash hash, uint32_t locality);
 
 // The localities of one short hash, ascending.
 struct dedup_map_iter {
@@ -43,5 +41,5 @@ inline void dedup_map_iter_init(lsm* map, dedup_map_iter* iter) { lsm_iter_init(
 inline void dedup_map_iter_release(dedup_map_iter* iter) { lsm_iter_release(iter->iter); }
 
 // The first and the next: 1, 0 without one, or an error.
-TRELVIK_EXPORT int dedup_map_lookup_ge(dedup_map_iter* iter, dedup_hash hash);
-TRELVIK_EXPORT int dedup_map_lookup_next(dedup_map_iter* iter);
+int dedup_map_lookup_ge(dedup_map_iter* iter, dedup_hash hash);
+int dedup_map_lookup_next(dedup_map_iter* iter);

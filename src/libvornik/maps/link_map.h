@@ -8,7 +8,6 @@
 
 #include "libvornik/item_info.h"
 #include "libvornik/trees/iterator.h"
-#include "platform/export.h"
 
 struct ar_link_key {
   uint64_t data_id = 0;
@@ -16,16 +15,16 @@ struct ar_link_key {
   ar_name name;  // Borrowed from the stored key.
 };
 
-TRELVIK_EXPORT std::string lsm_alloc_link_key(uint64_t data_id, uint32_t slice_id, ar_name name);
-TRELVIK_EXPORT ar_link_key lsm_key2link_key(lsm_kv key);
-TRELVIK_EXPORT int ar_link_key_cmp_fn(lsm_kv a, lsm_kv b);
+std::string lsm_alloc_link_key(uint64_t data_id, uint32_t slice_id, ar_name name);
+ar_link_key lsm_key2link_key(lsm_kv key);
+int ar_link_key_cmp_fn(lsm_kv a, lsm_kv b);
 
 // `params` brings name, id and hooks.
-TRELVIK_EXPORT std::unique_ptr<lsm> lsm_nlink_map_create(ar_io* io, lsm_params params);
+std::unique_ptr<lsm> lsm_nlink_map_create(ar_io* io, lsm_params params);
 
 // Names are told apart by their bytes here, whatever the order of the name map.
-TRELVIK_EXPORT int link_map_add(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name);
-TRELVIK_EXPORT int link_map_del(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name);
+int link_map_add(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name);
+int link_map_del(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name);
 // Puts the iterator on the data id's first entry within the slices; the others follow.
-TRELVIK_EXPORT int lsm_nlink_map_lookup(lsm_iter* iter, uint64_t data_id, uint32_t lower_slice_id,
-                                        uint32_t upper_slice_id);
+int lsm_nlink_map_lookup(lsm_iter* iter, uint64_t data_id, uint32_t lower_slice_id,
+                         uint32_t upper_slice_id);

@@ -9,15 +9,13 @@
 #include "libvornik/item_info.h"
 #include "libvornik/maps/path_order.h"
 #include "libvornik/trees/iterator.h"
-#include "platform/export.h"
 
 // `params` brings name, id and hooks. Without `plain_order` the names are in path order.
-TRELVIK_EXPORT std::unique_ptr<lsm> lsm_name_map_create(ar_io* io, const lsm_params& params,
-                                                        bool plain_order);
+std::unique_ptr<lsm> lsm_name_map_create(ar_io* io, const lsm_params& params, bool plain_order);
 // For a map that holds nothing yet.
-TRELVIK_EXPORT void lsm_name_map_set_order(lsm* map, bool plain_order);
-TRELVIK_EXPORT int ar_item_name_path_cmp_fn(lsm_kv a, lsm_kv b);
-TRELVIK_EXPORT int ar_item_name_memcmp_fn(lsm_kv a, lsm_kv b);
+void lsm_name_map_set_order(lsm* map, bool plain_order);
+int ar_item_name_path_cmp_fn(lsm_kv a, lsm_kv b);
+int ar_item_name_memcmp_fn(lsm_kv a, lsm_kv b);
 
 // A key whose name is borrowed.
 struct ar_item_key {
@@ -29,35 +27,33 @@ struct ar_item_key {
   bool linked = false;
 };
 
-TRELVIK_EXPORT std::string lsm_alloc_item_name_key_ex(const ar_item_key& key);
+std::string lsm_alloc_item_name_key_ex(const ar_item_key& key);
 // A key to search for.
 inline std::string lsm_alloc_item_name_key(uint32_t slice_id, ar_name name) {
   return lsm_alloc_item_name_key_ex({.name = name, .slice_id = slice_id});
 }
 // Stream 0 is among the streams.
-TRELVIK_EXPORT std::string lsm_alloc_item_meta_val(const ar_streams_info& streams,
-                                                   const ar_user_value& user_value,
-                                                   uint64_t notary_id);
+std::string lsm_alloc_item_meta_val(const ar_streams_info& streams, const ar_user_value& user_value,
+                                    uint64_t notary_id);
 
 // For what an iterator gives, which the tree has checked. The last two each fill their half.
-TRELVIK_EXPORT ar_item_key lsm_key2item_info_nocopy(lsm_kv key);
-TRELVIK_EXPORT void lsm_key2item_info(lsm_kv key, ar_item_info* info);
-TRELVIK_EXPORT void lsm_val2item_info(lsm_kv value, ar_item_info* info);
+ar_item_key lsm_key2item_info_nocopy(lsm_kv key);
+void lsm_key2item_info(lsm_kv key, ar_item_info* info);
+void lsm_val2item_info(lsm_kv value, ar_item_info* info);
 
 // Under path order, these refuse a name that ends in a lone backslash: AR_ERR_INVALID_PARAMS.
 
 // Adds the entry of a name in a slice, or replaces it.
-TRELVIK_EXPORT int lsm_item_name_add_ex(lsm* map, const ar_item_key& key,
-                                        const ar_streams_info& streams,
-                                        const ar_user_value& user_value, uint64_t notary_id);
-TRELVIK_EXPORT int lsm_item_name_add(lsm* map, const ar_item_info& info);
+int lsm_item_name_add_ex(lsm* map, const ar_item_key& key, const ar_streams_info& streams,
+                         const ar_user_value& user_value, uint64_t notary_id);
+int lsm_item_name_add(lsm* map, const ar_item_info& info);
 // Adds the entry that hides the name from that slice on.
-TRELVIK_EXPORT int lsm_item_name_add_deleted(lsm* map, ar_name name, uint32_t slice_id);
+int lsm_item_name_add_deleted(lsm* map, ar_name name, uint32_t slice_id);
 // Takes the entry out of the map, so that an older one shows again.
-TRELVIK_EXPORT int lsm_item_name_del(lsm* map, ar_name name, uint32_t slice_id);
+int lsm_item_name_del(lsm* map, ar_name name, uint32_t slice_id);
 // Puts the iterator on the name's newest entry within the slices; the older ones follow.
-TRELVIK_EXPORT int lsm_name_map_lookup(lsm_iter* iter, ar_name name, uint32_t lower_slice_id,
-                                       uint32_t upper_slice_id);
+int lsm_name_map_lookup(lsm_iter* iter, ar_name name, uint32_t lower_slice_id,
+                        uint32_t upper_slice_id);
 
 // For the streams of an item.
 

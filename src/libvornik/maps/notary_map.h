@@ -15,7 +15,6 @@
 #include "libvornik/maps/notary_node.h"
 #include "libvornik/notary_proof.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 // A node on the way from the newest leaf to the root of the open tree.
 struct lsm_notary_draft {
@@ -44,8 +43,8 @@ struct lsm_notary_map : lsm {
 };
 
 // `params` brings name, id and hooks. `on_write_error` is told when a node could not be written.
-TRELVIK_EXPORT std::unique_ptr<lsm_notary_map> lsm_notary_map_create(
-    ar_io* io, lsm_params params, std::function<void(int)> on_write_error = {});
+std::unique_ptr<lsm_notary_map> lsm_notary_map_create(ar_io* io, lsm_params params,
+                                                      std::function<void(int)> on_write_error = {});
 inline void lsm_notary_map_fini(lsm_notary_map* map) { lsm_fini(*map); }
 inline void lsm_notary_map_free(std::unique_ptr<lsm_notary_map>& map) { map.reset(); }
 
@@ -63,28 +62,26 @@ struct lsm_notary_state {
 };
 
 // After `lsm_notary_tree_flush`, with no change since. It never waits.
-TRELVIK_EXPORT lsm_notary_state lsm_notary_map_state_save(const lsm_notary_map* map);
+lsm_notary_state lsm_notary_map_state_save(const lsm_notary_map* map);
 // After `lsm_sb_read`.
-TRELVIK_EXPORT int lsm_notary_map_state_load(lsm_notary_map* map, const lsm_notary_state& state);
+int lsm_notary_map_state_load(lsm_notary_map* map, const lsm_notary_state& state);
 
 // Files a hash in the open tree, with one reference.
-TRELVIK_EXPORT int lsm_notary_item_add(lsm_notary_map* map, std::span<const uint8_t> hash,
-                                       uint64_t* item_id);
+int lsm_notary_item_add(lsm_notary_map* map, std::span<const uint8_t> hash, uint64_t* item_id);
 // AR_ERR_INTERNAL from these two if the item's node is not there.
-TRELVIK_EXPORT int lsm_notary_item_add_ref(lsm_notary_map* map, uint64_t item_id);
-TRELVIK_EXPORT int lsm_notary_item_query(lsm_notary_map* map, uint64_t item_id,
-                                         std::span<uint8_t> hash);
+int lsm_notary_item_add_ref(lsm_notary_map* map, uint64_t item_id);
+int lsm_notary_item_query(lsm_notary_map* map, uint64_t item_id, std::span<uint8_t> hash);
 // Drops a reference. An open tree that loses its last is gone, and its ids are given again.
-TRELVIK_EXPORT int lsm_notary_item_del(lsm_notary_map* map, uint64_t item_id);
+int lsm_notary_item_del(lsm_notary_map* map, uint64_t item_id);
 
 inline bool lsm_notary_tree_empty(const lsm_notary_map* map) { return map->last_id == 0; }
 // Enters the open tree's changed nodes into the map; `lsm_flush` comes after it.
-TRELVIK_EXPORT int lsm_notary_tree_flush(lsm_notary_map* map);
+int lsm_notary_tree_flush(lsm_notary_map* map);
 // Both flush, and are AR_ERR_NOT_FOUND if the open tree is empty. Transaction data that makes the
 // root longer than a tree's longest value is AR_ERR_INVALID_PARAMS.
-TRELVIK_EXPORT int lsm_notary_tree_root(lsm_notary_map* map, std::span<uint8_t> hash);
-TRELVIK_EXPORT int lsm_notary_tree_complete(lsm_notary_map* map, uint8_t status,
-                                            std::span<const uint8_t> transaction);
+int lsm_notary_tree_root(lsm_notary_map* map, std::span<uint8_t> hash);
+int lsm_notary_tree_complete(lsm_notary_map* map, uint8_t status,
+                             std::span<const uint8_t> transaction);
 
 // For notary_proofs.cc: the stored nodes. Reading gives 1, 0 if it is not there, or an error.
 int lsm_notary_node_parse(const lsm_notary_map* map, lsm_kv value, lsm_notary_node& node);

@@ -9,8 +9,6 @@
 #include <string>
 #include <vector>
 
-#include "platform/export.h"
-
 inline constexpr uint16_t NOTARY_HASH_SIZE = 32;
 using notary_hash = std::array<uint8_t, NOTARY_HASH_SIZE>;
 

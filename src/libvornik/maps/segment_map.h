@@ -8,7 +8,6 @@
 #include <memory>
 
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 inline constexpr uint32_t SEGMENT_MAX_REFS = 0x3FFFFFFF;
 
@@ -25,16 +24,16 @@ struct segment_info {
 
 using segment_value = std::array<uint8_t, 32>;
 // A field that is out of range is a fatal report.
-TRELVIK_EXPORT segment_value segment_info2ondisk(const segment_info& info);
-TRELVIK_EXPORT segment_info lsm_val2segment_info(lsm_kv value);
-TRELVIK_EXPORT uint64_t lsm_key2segment_id(lsm_kv key);
-TRELVIK_EXPORT int lsm_segment_cmp_fn(lsm_kv a, lsm_kv b);
+segment_value segment_info2ondisk(const segment_info& info);
+segment_info lsm_val2segment_info(lsm_kv value);
+uint64_t lsm_key2segment_id(lsm_kv key);
+int lsm_segment_cmp_fn(lsm_kv a, lsm_kv b);
 
 // `params` brings name, id and hooks.
-TRELVIK_EXPORT std::unique_ptr<lsm> lsm_segment_map_create(ar_io* io, lsm_params params);
+std::unique_ptr<lsm> lsm_segment_map_create(ar_io* io, lsm_params params);
 
 // Adds the entry, or replaces it.
-TRELVIK_EXPORT int lsm_segment_add(lsm* map, uint64_t segment_id, const segment_info& info);
-TRELVIK_EXPORT int lsm_segment_del(lsm* map, uint64_t segment_id);
+int lsm_segment_add(lsm* map, uint64_t segment_id, const segment_info& info);
+int lsm_segment_del(lsm* map, uint64_t segment_id);
 // 1 if it is there, else 0; or an error.
-TRELVIK_EXPORT int lsm_segment_find(lsm* map, uint64_t segment_id, segment_info* info);
+int lsm_segment_find(lsm* map, uint64_t segment_id, segment_info* info);

@@ -8,9 +8,8 @@
 
 #include "libvornik/maps/unused_map.h"
 #include "libvornik/trees/cursor.h"
-#include "platform/export.h"
 
-struct TRELVIK_EXPORT lsm_umap_iter {
+struct lsm_umap_iter {
   lsm_umap_iter() = default;  // `lsm_umap_iter_init` comes next.
   explicit lsm_umap_iter(lsm_umap* its_map);
   ~lsm_umap_iter();  // Does `lsm_umap_iter_release`.
@@ -28,24 +27,22 @@ struct TRELVIK_EXPORT lsm_umap_iter {
 };
 
 // Over the levels from `first_level` to `last_level`. `visited` is for the cursors.
-TRELVIK_EXPORT void lsm_umap_iter_init_ex(lsm_umap* map, lsm_umap_iter* iter, int first_level,
-                                          int last_level, bool skip_deleted,
-                                          lsm_nodes* visited = nullptr);
+void lsm_umap_iter_init_ex(lsm_umap* map, lsm_umap_iter* iter, int first_level, int last_level,
+                           bool skip_deleted, lsm_nodes* visited = nullptr);
 // Over all levels, for the free pieces.
 inline void lsm_umap_iter_init(lsm_umap* map, lsm_umap_iter* iter) {
   lsm_umap_iter_init_ex(map, iter, 0, LSM_MAX_LEVELS - 1, true);
 }
 // Drops the piece and the pages; it can be positioned again.
-TRELVIK_EXPORT void lsm_umap_iter_reset(lsm_umap_iter* iter);
+void lsm_umap_iter_reset(lsm_umap_iter* iter);
 // Lets go of the map, if it has one.
-TRELVIK_EXPORT void lsm_umap_iter_release(lsm_umap_iter* iter);
+void lsm_umap_iter_release(lsm_umap_iter* iter);
 
 // The first piece from `offset` on, which lies in the range, and the next one, cut to that range:
 // 1, 0 without one, or an error, after which there is none.
-TRELVIK_EXPORT int lsm_umap_lookup_ge_in_range(lsm_umap_iter* iter, uint64_t offset,
-                                               uint64_t range_start, uint64_t range_end);
-TRELVIK_EXPORT int lsm_umap_lookup_next_in_range(lsm_umap_iter* iter, uint64_t range_start,
-                                                 uint64_t range_end);
+int lsm_umap_lookup_ge_in_range(lsm_umap_iter* iter, uint64_t offset, uint64_t range_start,
+                                uint64_t range_end);
+int lsm_umap_lookup_next_in_range(lsm_umap_iter* iter, uint64_t range_start, uint64_t range_end);
 inline int lsm_umap_lookup_ge(lsm_umap_iter* iter, uint64_t offset) {
   return lsm_umap_lookup_ge_in_range(iter, offset, 0, UINT64_MAX);
 }
@@ -54,4 +51,4 @@ inline int lsm_umap_lookup_next(lsm_umap_iter* iter) {
 }
 
 // The map's merge. It joins neighbours, but never so that a page may be reused earlier.
-TRELVIK_EXPORT int lsm_umap_merge(lsm& tree, int from, int to);
+int lsm_umap_merge(lsm& tree, int from, int to);

@@ -8,7 +8,6 @@
 #include <string>
 
 #include "libvornik/packing/mem_tree.h"
-#include "platform/export.h"
 
 inline constexpr uint8_t LSM_ENCODING_PLAIN = 0;
 inline constexpr uint8_t LSM_ENCODING_LZ4 = 1;
@@ -43,15 +42,15 @@ struct lsm_payload_info {
 
 // Whether a node can lie there.
 inline bool lsm_is_node_offset(uint64_t offset) { return offset % 4096 == 0 && offset >> 63 == 0; }
-TRELVIK_EXPORT uint64_t lsm_val2dirval(lsm_kv value);
+uint64_t lsm_val2dirval(lsm_kv value);
 
 // Seven bits in each byte, the lowest first. Both give the number of bytes; decoding gives 0 if
 // they end too early or are more than four.
-TRELVIK_EXPORT uint32_t encode_u32(uint8_t* to, uint32_t value);
-TRELVIK_EXPORT uint32_t decode_u32(std::span<const uint8_t> from, uint32_t& value);
+uint32_t encode_u32(uint8_t* to, uint32_t value);
+uint32_t decode_u32(std::span<const uint8_t> from, uint32_t& value);
 
 // Packs a tree, from its first entry on, into one payload of LZ4 chunks after another.
-class TRELVIK_EXPORT lsm_packer {
+class lsm_packer {
  public:
   // `overhead` bytes of every payload's room are left to the cipher.
   lsm_packer(const lsm_mem_tree& source, bool fixed_lengths, bool directory,
@@ -88,7 +87,7 @@ class TRELVIK_EXPORT lsm_packer {
 // Decodes a payload that is not encrypted into a new tree of the array kind, and checks all of it:
 // chunks, lengths, count, each entry, and that the keys ascend. The caller bounds `plain_len`.
 // Gives what is wrong, or nothing.
-[[nodiscard]] TRELVIK_EXPORT std::string entries_buf_2_memtree(std::span<const uint8_t> payload,
-                                                               const lsm_payload_info& info,
-                                                               const lsm_entry_format& format,
-                                                               bool directory, lsm_mem_tree& tree);
+[[nodiscard]] std::string entries_buf_2_memtree(std::span<const uint8_t> payload,
+                                                const lsm_payload_info& info,
+                                                const lsm_entry_format& format, bool directory,
+                                                lsm_mem_tree& tree);

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "libvornik/packing/superblock.h"
-#include "platform/export.h"
 
 // No page has this number or a greater one: offsets are below 2^63.
 inline constexpr uint64_t LSM_PAGE_END = uint64_t{1} << 51;
@@ -26,7 +25,7 @@ inline void lsm_nodes_add(lsm_nodes& nodes, uint64_t page, uint32_t count) {
   nodes.push_back({page, count});
 }
 // The same, but lengthens the last run where it can.
-TRELVIK_EXPORT void lsm_nodes_join(lsm_nodes& nodes, uint64_t page, uint32_t count);
+void lsm_nodes_join(lsm_nodes& nodes, uint64_t page, uint32_t count);
 
 struct lsm_filter_record {
   // Spreads filter values of 40 bits so that those of the level are 256 apart on average.
@@ -41,14 +40,14 @@ struct lsm_filter_record {
 using lsm_filter_records = std::array<lsm_filter_record, LSM_DISK_LEVELS>;
 
 // A record with the limit and the shift that suit so many keys.
-TRELVIK_EXPORT lsm_filter_record lsm_filter_record_for(uint64_t keys);
+lsm_filter_record lsm_filter_record_for(uint64_t keys);
 
-TRELVIK_EXPORT std::vector<uint8_t> lsm_filter_records_to_bytes(const lsm_filter_records& records);
+std::vector<uint8_t> lsm_filter_records_to_bytes(const lsm_filter_records& records);
 // Gives what is wrong, or nothing.
-[[nodiscard]] TRELVIK_EXPORT std::string lsm_filter_records_from_bytes(
-    std::span<const uint8_t> bytes, lsm_filter_records& records);
+[[nodiscard]] std::string lsm_filter_records_from_bytes(std::span<const uint8_t> bytes,
+                                                        lsm_filter_records& records);
 
 // Both print a JSON member on standard output and give 0 or AR_ERR_CORRUPTED: the whole item with
 // a comma behind it, and the first 30 bytes of a page as if they were a record.
-TRELVIK_EXPORT int lsm_golomb_sb_print(std::span<const uint8_t> bytes);
-TRELVIK_EXPORT int lsm_golomb_print(const char* prefix, uint64_t offset, const uint8_t* bytes);
+int lsm_golomb_sb_print(std::span<const uint8_t> bytes);
+int lsm_golomb_print(const char* prefix, uint64_t offset, const uint8_t* bytes);

@@ -6,18 +6,16 @@
 #include <span>
 #include <vector>
 
-#include "platform/export.h"
-
 struct golomb_encoder {
   std::vector<uint8_t> bytes;  // Whole words of 8.
   uint64_t accumulator = 0;
   uint32_t free_bits = 64;
 };
 
-TRELVIK_EXPORT void golomb_init_encode_ctx(golomb_encoder& encoder);
-TRELVIK_EXPORT void golomb_encode_mod256(golomb_encoder& encoder, uint64_t value);
+void golomb_init_encode_ctx(golomb_encoder& encoder);
+void golomb_encode_mod256(golomb_encoder& encoder, uint64_t value);
 // Writes out the last word, filled up with zeros.
-TRELVIK_EXPORT void golomb_fini_encode_ctx(golomb_encoder& encoder);
+void golomb_fini_encode_ctx(golomb_encoder& encoder);
 inline void golomb_ctx_free(golomb_encoder& encoder) { encoder = {}; }
 
 struct golomb_decoder {
@@ -27,12 +25,12 @@ struct golomb_decoder {
 };
 
 // The size must be a multiple of 8.
-TRELVIK_EXPORT void golomb_init_decode_ctx(golomb_decoder& decoder, std::span<const uint8_t> bytes);
+void golomb_init_decode_ctx(golomb_decoder& decoder, std::span<const uint8_t> bytes);
 inline void golomb_fini_decode_ctx(golomb_decoder& decoder) { decoder = {}; }
-TRELVIK_EXPORT uint64_t golomb_decode_mod256(golomb_decoder& decoder);
+uint64_t golomb_decode_mod256(golomb_decoder& decoder);
 // Adds up to `max_count` gaps to `start` while the sum is below `target`; true if it is met.
-TRELVIK_EXPORT bool golomb_find_mod256(golomb_decoder& decoder, uint64_t start, uint64_t target,
-                                       uint32_t max_count);
+bool golomb_find_mod256(golomb_decoder& decoder, uint64_t start, uint64_t target,
+                        uint32_t max_count);
 
 // A coded set, with a place to start decoding at for every `step` values.
 struct golomb_index {
@@ -48,7 +46,7 @@ struct golomb_index {
 };
 
 // Null unless the bytes hold `count` gaps whose sum has 64 bits.
-TRELVIK_EXPORT std::unique_ptr<golomb_index> golomb_index_create(std::vector<uint8_t> bytes,
-                                                                 uint64_t count, uint32_t step);
+std::unique_ptr<golomb_index> golomb_index_create(std::vector<uint8_t> bytes, uint64_t count,
+                                                  uint32_t step);
 inline void golomb_index_free(std::unique_ptr<golomb_index>& index) { index.reset(); }
-TRELVIK_EXPORT bool golomb_index_find_mod256(const golomb_index& index, uint64_t value);
+bool golomb_index_find_mod256(const golomb_index& index, uint64_t value);

@@ -10,7 +10,6 @@
 #include <string_view>
 
 #include "libvornik/base/big_endian.h"
-#include "platform/export.h"
 
 // The most bytes of a key, and of a value.
 inline constexpr uint32_t LSM_MAX_KV_LEN = 32768;
@@ -37,9 +36,9 @@ struct lsm_kv {
 using lsm_cmp_fn = int (*)(lsm_kv a, lsm_kv b);
 
 // Unsigned bytes; a key precedes the longer ones that it begins.
-TRELVIK_EXPORT int lsm_key_cmp(lsm_kv a, lsm_kv b);
+int lsm_key_cmp(lsm_kv a, lsm_kv b);
 
-struct TRELVIK_EXPORT lsm_order {
+struct lsm_order {
   lsm_order() = default;
   // Null is `lsm_key_cmp`. `by_head` promises that keys whose first eight bytes (filled up with
   // zeros) differ are in the order of those, which spares most calls of `compare`.
@@ -96,7 +95,7 @@ struct lsm_rb_less {
 
 using lsm_rb_set = std::pmr::set<lsm_rb_entry, lsm_rb_less>;
 
-struct TRELVIK_EXPORT lsm_mem_tree {
+struct lsm_mem_tree {
   lsm_mem_tree() : lsm_mem_tree(LSM_MEM_TREE_ARRAY) {}
   explicit lsm_mem_tree(lsm_mem_tree_kind its_kind, lsm_order its_order = {});
   lsm_mem_tree(lsm_mem_tree&&) noexcept;
@@ -140,19 +139,19 @@ inline void lsm_mem_tree_init(lsm_mem_tree& tree, lsm_mem_tree_kind kind, lsm_or
   tree = lsm_mem_tree(kind, order);
 }
 // Drops all entries and their memory; the tree can be used again.
-TRELVIK_EXPORT void lsm_mem_tree_free(lsm_mem_tree& tree);
+void lsm_mem_tree_free(lsm_mem_tree& tree);
 inline bool lsm_mem_tree_empty(const lsm_mem_tree& tree) { return tree.count == 0; }
 
 // Copies an entry in. The red-black kind replaces one with an equal key; the array kind appends,
 // and trusts that the keys ascend.
-TRELVIK_EXPORT void lsm_mem_tree_add(lsm_mem_tree& tree, lsm_kv key, lsm_kv value);
+void lsm_mem_tree_add(lsm_mem_tree& tree, lsm_kv key, lsm_kv value);
 // Red-black kind: removes the entry with an equal key, if any. `key` may be that entry's own.
-TRELVIK_EXPORT void lsm_mem_tree_del(lsm_mem_tree& tree, lsm_kv key);
+void lsm_mem_tree_del(lsm_mem_tree& tree, lsm_kv key);
 // Red-black kind: hands all entries to an empty tree.
-TRELVIK_EXPORT void lsm_mem_tree_move(lsm_mem_tree& source, lsm_mem_tree& destination);
+void lsm_mem_tree_move(lsm_mem_tree& source, lsm_mem_tree& destination);
 
 // Array kind: makes room for that much in all.
-TRELVIK_EXPORT void arr_mem_tree_allocate(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes);
+void arr_mem_tree_allocate(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes);
 // Array kind: gives an empty tree room for so much data of that many live entries of one length.
 void arr_mem_tree_allocate_equal(lsm_mem_tree& tree, uint32_t entries, uint32_t bytes);
 // Array kind: makes those entries of the data, from its start on.
@@ -189,8 +188,8 @@ inline bool arr_mem_tree_at(const lsm_mem_tree& tree, uint32_t index, lsm_mem_no
 }
 
 // Searches and steps are true on an entry, and leave the node empty otherwise.
-TRELVIK_EXPORT bool lsm_mem_tree_lookup(const lsm_mem_tree& tree, lsm_lookup_mode mode, lsm_kv key,
-                                        lsm_mem_node& node);
+bool lsm_mem_tree_lookup(const lsm_mem_tree& tree, lsm_lookup_mode mode, lsm_kv key,
+                         lsm_mem_node& node);
 inline bool lsm_mem_tree_lookup_ge(const lsm_mem_tree& tree, lsm_kv key, lsm_mem_node& node) {
   return lsm_mem_tree_lookup(tree, LSM_LOOKUP_GE, key, node);
 }
@@ -203,10 +202,10 @@ inline bool lsm_mem_tree_lookup_le(const lsm_mem_tree& tree, lsm_kv key, lsm_mem
 inline bool lsm_mem_tree_lookup_lt(const lsm_mem_tree& tree, lsm_kv key, lsm_mem_node& node) {
   return lsm_mem_tree_lookup(tree, LSM_LOOKUP_LT, key, node);
 }
-TRELVIK_EXPORT bool lsm_mem_node_first(const lsm_mem_tree& tree, lsm_mem_node& node);
-TRELVIK_EXPORT bool lsm_mem_node_last(const lsm_mem_tree& tree, lsm_mem_node& node);
+bool lsm_mem_node_first(const lsm_mem_tree& tree, lsm_mem_node& node);
+bool lsm_mem_node_last(const lsm_mem_tree& tree, lsm_mem_node& node);
 
-TRELVIK_EXPORT bool rb_mem_node_step(lsm_mem_node& node, bool forward);
+bool rb_mem_node_step(lsm_mem_node& node, bool forward);
 // The node must be on an entry.
 inline bool lsm_mem_node_step(lsm_mem_node& node, bool forward) {
   if (node.tree->kind == LSM_MEM_TREE_RB) return rb_mem_node_step(node, forward);

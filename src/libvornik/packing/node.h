@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "libvornik/packing/entries.h"
-#include "platform/export.h"
 
 inline constexpr uint8_t LSM_NODE_VERSION = 1;
 inline constexpr uint32_t LSM_NODE_HEADER_SIZE = 52;
@@ -31,10 +30,10 @@ inline lsm_seg_hdr lsm_init_seg_hdr(uint32_t seq, bool directory, uint8_t id) {
 }
 
 // All three take LSM_NODE_HEADER_SIZE bytes, and check nothing.
-TRELVIK_EXPORT void lsm_seg_hdr_to_bytes(const lsm_seg_hdr& header, uint8_t* bytes);
-TRELVIK_EXPORT lsm_seg_hdr lsm_seg_hdr_from_bytes(const uint8_t* bytes);
+void lsm_seg_hdr_to_bytes(const lsm_seg_hdr& header, uint8_t* bytes);
+lsm_seg_hdr lsm_seg_hdr_from_bytes(const uint8_t* bytes);
 // Prints `prefix` and a JSON member on standard output.
-TRELVIK_EXPORT void lsm_print(const char* prefix, uint64_t offset, const uint8_t* bytes);
+void lsm_print(const char* prefix, uint64_t offset, const uint8_t* bytes);
 
 // The nodes that a batch of entries makes.
 struct lsm_packed_nodes {
@@ -50,5 +49,5 @@ struct lsm_packed_nodes {
 
 // Cuts an array into nodes that begin as `blank`. Each fills one page, less the cipher's
 // `overhead`, or as many as its first 32 entries need. Workers may call it.
-TRELVIK_EXPORT void lsm_pack_nodes(const lsm_mem_tree& batch, const lsm_seg_hdr& blank,
-                                   bool fixed_lengths, uint32_t overhead, lsm_packed_nodes& packed);
+void lsm_pack_nodes(const lsm_mem_tree& batch, const lsm_seg_hdr& blank, bool fixed_lengths,
+                    uint32_t overhead, lsm_packed_nodes& packed);

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "libvornik/packing/entries.h"
-#include "platform/export.h"
 
 // Levels 0 and 1 are in memory, the others in the archive.
 inline constexpr int LSM_MAX_LEVELS = 12;
@@ -47,12 +46,12 @@ struct lsm_superblock {
 };
 
 // Packs a red-black tree of at most LSM_MAX_PACKED_ENTRIES and LSM_SB_MAX_C0_BYTES.
-TRELVIK_EXPORT lsm_packed_c0 lsm_pack_c0(const lsm_mem_tree& c0, bool fixed_lengths);
+lsm_packed_c0 lsm_pack_c0(const lsm_mem_tree& c0, bool fixed_lengths);
 
-TRELVIK_EXPORT std::vector<uint8_t> lsm_sb_to_bytes(const lsm_superblock& superblock);
+std::vector<uint8_t> lsm_sb_to_bytes(const lsm_superblock& superblock);
 // Checks all that needs neither the map nor the packed entries. Gives what is wrong, or nothing.
-[[nodiscard]] TRELVIK_EXPORT std::string lsm_sb_from_bytes(std::span<const uint8_t> bytes,
-                                                           lsm_superblock& superblock);
+[[nodiscard]] std::string lsm_sb_from_bytes(std::span<const uint8_t> bytes,
+                                            lsm_superblock& superblock);
 
 // Prints any bytes as the JSON member `name` on standard output.
-TRELVIK_EXPORT void lsm_dump_sb(std::span<const uint8_t> bytes, const char* name);
+void lsm_dump_sb(std::span<const uint8_t> bytes, const char* name);

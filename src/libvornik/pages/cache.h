@@ -10,7 +10,6 @@
 #include "libvornik/pages/file_index.h"
 #include "libvornik/pages/page.h"
 #include "libvornik/pages/pool.h"
-#include "platform/export.h"
 
 struct ar_page_cache {
   uint32_t nr_active = 0;
@@ -35,28 +34,28 @@ struct ar_page_cache {
 };
 
 // Gives a new cache its limit: a 64th of the machine's memory, at least 32 MiB.
-TRELVIK_EXPORT void ar_page_cache_init(ar_page_cache* cache);
+void ar_page_cache_init(ar_page_cache* cache);
 // Ends a cache made with `new`, or nothing for null. A page or an index that is still referenced
 // is a fatal report.
-TRELVIK_EXPORT void ar_page_cache_free(ar_page_cache* cache);
+void ar_page_cache_free(ar_page_cache* cache);
 
 // The cache of all engines, made at its first use.
-TRELVIK_EXPORT ar_page_cache* ar_get_global_page_cache();
+ar_page_cache* ar_get_global_page_cache();
 // Frees it, while no engine exists.
-TRELVIK_EXPORT void ar_reset_global_page_cache();
-TRELVIK_EXPORT void ar_set_global_page_cache_limit(uint64_t bytes);
+void ar_reset_global_page_cache();
+void ar_set_global_page_cache_limit(uint64_t bytes);
 
 // New pages. Each has one reference, no offset and whatever bytes its buffer held: touching
 // them is left to whoever fills the page.
 
 // 0, or AR_ERR_NO_MEMORY with `pages` all null.
-TRELVIK_EXPORT int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages);
+int ar_page_alloc(ar_page_cache* cache, std::span<ar_page*> pages);
 // A page without data, to carry an error or an attachment.
-TRELVIK_EXPORT ar_page_ref ar_page_alloc_shrinked(ar_page_cache* cache);
+ar_page_ref ar_page_alloc_shrinked(ar_page_cache* cache);
 // Gives a page that is not in the cache back to the pool; the last `ar_page_put` does that too.
-TRELVIK_EXPORT void ar_page_free(ar_page* page);
+void ar_page_free(ar_page* page);
 // Takes the buffer from a page of data or of a tree's leaf.
-TRELVIK_EXPORT void ar_page_shrink(ar_page* page);
+void ar_page_shrink(ar_page* page);
 constexpr bool ar_page_decommit_supported() { return false; }
 
 // Finding and dropping.
@@ -65,22 +64,20 @@ inline bool ar_page_cache_present(const ar_file_page_index* index, uint64_t offs
   return index->pages.find(offset) != nullptr;
 }
 // None if it is not there. The page may still be under I/O, and may carry an error.
-TRELVIK_EXPORT ar_page_ref ar_page_cache_lookup(ar_file_page_index* index, uint64_t offset);
+ar_page_ref ar_page_cache_lookup(ar_file_page_index* index, uint64_t offset);
 
 // The page is found no more. Those who hold it keep it, and it is freed when they have done.
-TRELVIK_EXPORT void ar_page_cache_invalidate_page(ar_page* page);
+void ar_page_cache_invalidate_page(ar_page* page);
 // The same for the pages with `from` <= offset < `to`; gives their number.
-TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* index,
-                                                            uint64_t from, uint64_t to);
+uint64_t ar_page_cache_invalidate_page_range(ar_file_page_index* index, uint64_t from, uint64_t to);
 // The same, but for those that are still to be written, of which the storage has no copy yet.
-TRELVIK_EXPORT uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index,
-                                                        uint64_t from = 0,
-                                                        uint64_t to = UINT64_MAX);
+uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index, uint64_t from = 0,
+                                         uint64_t to = UINT64_MAX);
 // The same for referenced pages whose bytes have been decoded, and now only take room. One that
 // waits to be written is the only copy, though.
 void ar_page_cache_drop_decoded(std::span<ar_page* const> pages);
 // Frees all unreferenced pages.
-TRELVIK_EXPORT void ar_page_cache_purge(ar_page_cache* cache);
+void ar_page_cache_purge(ar_page_cache* cache);
 
 // Counts memory held elsewhere against the limit. What was added has to be taken off again.
 inline void ar_page_cache_account_priv(ar_page_cache* cache, int64_t bytes) {
@@ -88,10 +85,10 @@ inline void ar_page_cache_account_priv(ar_page_cache* cache, int64_t bytes) {
 }
 
 // Accepts null.
-TRELVIK_EXPORT void ar_page_cache_dump(int level, const ar_page_cache* cache);
+void ar_page_cache_dump(int level, const ar_page_cache* cache);
 
 // For the engine.
 
 // Enters a new page that has its offset. A write takes the place of the page that was there.
-TRELVIK_EXPORT void ar_page_cache_io_start(ar_file_page_index* index, ar_page* page, bool write);
-TRELVIK_EXPORT void ar_page_cache_io_done(ar_page* page);
+void ar_page_cache_io_start(ar_file_page_index* index, ar_page* page, bool write);
+void ar_page_cache_io_done(ar_page* page);

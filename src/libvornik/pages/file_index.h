@@ -11,7 +11,6 @@
 
 #include "libkiv_io/list.h"
 #include "libvornik/pages/page.h"
-#include "platform/export.h"
 
 // Pages by offset, chained through themselves.
 class ar_page_table {
@@ -74,22 +73,20 @@ struct ar_file_map {
 // Frees all indexes; none may be referenced.
 void ar_file_map_fini(ar_file_map* map);
 // Null if the path has no index. It takes no reference.
-TRELVIK_EXPORT ar_file_page_index* ar_file_map_lookup(ar_page_cache* cache,
-                                                      const std::string& path);
+ar_file_page_index* ar_file_map_lookup(ar_page_cache* cache, const std::string& path);
 
 // A reference to the index of the path, which is made if there is none.
-TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_get_for_path(ar_page_cache* cache,
-                                                                   const std::string& path);
-TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_get(ar_file_page_index* index);
+ar_file_page_index* ar_file_page_index_get_for_path(ar_page_cache* cache, const std::string& path);
+ar_file_page_index* ar_file_page_index_get(ar_file_page_index* index);
 // Accepts null.
-TRELVIK_EXPORT void ar_file_page_index_put(ar_file_page_index* index);
+void ar_file_page_index_put(ar_file_page_index* index);
 
 // Checks the pages against what the file holds now. If it is still the same, only those with an
 // error are dropped. Takes the caller's reference and gives one to the index to use from now on,
 // without a page of anything else: another index, with another id, if the file is another archive,
 // or if other engines may still read what was there before.
-[[nodiscard]] TRELVIK_EXPORT ar_file_page_index* ar_file_page_index_invalidate(
-    ar_file_page_index* index, const ar_file_commit& actual);
+[[nodiscard]] ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index,
+                                                                const ar_file_commit& actual);
 
 // Says that this commit was written through the index, whose pages are therefore current.
 inline void ar_file_page_index_checkpoint(ar_file_page_index* index, const ar_file_commit& commit) {

@@ -4,8 +4,6 @@
 
 #include <cstdint>
 
-#include "platform/export.h"
-
 inline constexpr uint32_t AR_PAGE_SIZE = 4096;
 inline constexpr uint32_t AR_PAGE_HEADER_SIZE = 8;
 inline constexpr uint32_t AR_PAGE_PAYLOAD_SIZE = AR_PAGE_SIZE - AR_PAGE_HEADER_SIZE;
@@ -23,7 +21,7 @@ enum ar_page_type : uint8_t {
 };
 
 // The name of the type in the low byte; "UNKNOWN" if it has none.
-TRELVIK_EXPORT const char* pg_get_type_text(uint32_t type);
+const char* pg_get_type_text(uint32_t type);
 
 // How many pages hold `length` bytes in their payloads.
 constexpr uint32_t get_nr_pages_for_data(uint32_t length) {
@@ -32,24 +30,24 @@ constexpr uint32_t get_nr_pages_for_data(uint32_t length) {
 }
 
 // Writes the header with a checksum of 0.
-TRELVIK_EXPORT void ar_page_prepare_header(uint8_t* bytes, uint8_t type);
+void ar_page_prepare_header(uint8_t* bytes, uint8_t type);
 // Writes the header of a page whose payload is filled, and gives the checksum.
-TRELVIK_EXPORT uint32_t ar_page_fill_header(uint8_t* bytes, uint8_t type);
+uint32_t ar_page_fill_header(uint8_t* bytes, uint8_t type);
 
 // The checksum that the header holds.
-TRELVIK_EXPORT uint32_t ar_page_stored_crc(const uint8_t* bytes);
+uint32_t ar_page_stored_crc(const uint8_t* bytes);
 
 // 0 for a valid page, 1 for one that is valid after a flipped bit was put right in `bytes`, else
 // AR_ERR_CORRUPTED. `offset` is for the log. A `length` below a page is a fatal report.
-TRELVIK_EXPORT int ar_page_verify(uint8_t* bytes, uint32_t length, uint64_t offset, bool check_crc);
+int ar_page_verify(uint8_t* bytes, uint32_t length, uint64_t offset, bool check_crc);
 // The same without the look at magic, type and order.
-TRELVIK_EXPORT int check_crc_and_try_to_fix_bit_flips(uint8_t* bytes, uint64_t offset);
+int check_crc_and_try_to_fix_bit_flips(uint8_t* bytes, uint64_t offset);
 // The type of a page that is valid as it is; else AR_PAGE_NONE.
-TRELVIK_EXPORT uint8_t ar_page_type_if_intact(const uint8_t* bytes);
+uint8_t ar_page_type_if_intact(const uint8_t* bytes);
 
 struct ar_page_crc {
   uint32_t stored;
   uint32_t computed;
   const char* status;  // "Hole", "Wrong magic", "CRC mismatch", "Order mismatch" or "OK".
 };
-TRELVIK_EXPORT ar_page_crc get_page_crc(const uint8_t* bytes);
+ar_page_crc get_page_crc(const uint8_t* bytes);

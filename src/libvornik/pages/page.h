@@ -13,7 +13,6 @@
 #include "libkiv_io/waits.h"
 #include "libvornik/io_mode.h"
 #include "libvornik/pages/format.h"
-#include "platform/export.h"
 
 struct ar_file_page_index;
 struct ar_io;
@@ -23,7 +22,7 @@ enum class ar_attachment_kind : uint8_t { tree_node, filter, segment };
 
 // The decoded form of a page. The page owns it and may outlive whoever made it, the whole archive
 // included, so it points to nothing that it does not own. Its destructor must not wait.
-struct TRELVIK_EXPORT ar_page_attachment {
+struct ar_page_attachment {
   explicit ar_page_attachment(ar_attachment_kind its_kind) : kind(its_kind) {}
   virtual ~ar_page_attachment() = default;
 
@@ -81,7 +80,7 @@ struct ar_page {
 };
 
 // Hands a page without references to the cache, which keeps or frees it.
-TRELVIK_EXPORT void ar_page_cache_add_lru(ar_page* page);
+void ar_page_cache_add_lru(ar_page* page);
 
 inline ar_page* ar_page_get(ar_page* page) {
   KIV_ASSERT(page->refcnt < INT32_MAX);
@@ -117,7 +116,7 @@ inline uint32_t ar_page_fill_header(ar_page* page) {
 }
 
 // Keeps the first error. A cached page keeps it until it is invalidated or its file is checked.
-TRELVIK_EXPORT void ar_page_set_error(ar_page* page, int error);
+void ar_page_set_error(ar_page* page, int error);
 
 // Waits, not cancellably, until a referenced page is no longer being read.
 inline void ar_page_io_wait(ar_page* page) {

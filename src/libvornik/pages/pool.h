@@ -8,11 +8,10 @@
 #include <vector>
 
 #include "libkiv_io/memory.h"
-#include "platform/export.h"
 
 struct ar_page;
 
-class TRELVIK_EXPORT ar_mempool {
+class ar_mempool {
  public:
   static constexpr size_t kChunkPages = 64;
 

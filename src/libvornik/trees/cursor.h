@@ -8,7 +8,6 @@
 
 #include "libvornik/packing/filter_record.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 inline constexpr uint32_t LSM_MAX_DEPTH = 16;
 
@@ -85,11 +84,11 @@ inline void lsm_ctree_lookup_init(lsm_ctree_lookup_req& request, lsm_lookup_mode
 }
 // Positions the cursor in what its level holds now: at once, or, where a page has to be read, by
 // the end of `lsm_ctree_lookup_wait`, which must follow. The lock is held for reading until then.
-TRELVIK_EXPORT void lsm_ctree_lookup(lsm_ctree_lookup_req& request, lsm_ctree_iter& cursor);
+void lsm_ctree_lookup(lsm_ctree_lookup_req& request, lsm_ctree_iter& cursor);
 // Gives 0, or the failure of one of the cursors.
-TRELVIK_EXPORT int lsm_ctree_lookup_wait(lsm_ctree_lookup_req& request);
+int lsm_ctree_lookup_wait(lsm_ctree_lookup_req& request);
 
-TRELVIK_EXPORT int lsm_ctree_next_leaf(lsm_ctree_iter& cursor, bool forward);
+int lsm_ctree_next_leaf(lsm_ctree_iter& cursor, bool forward);
 // Steps forwards (`direction` >= 0) or backwards, if there is an entry. Gives 0, with or without an
 // entry afterwards, or an error.
 inline int lsm_ctree_next(lsm_ctree_iter& cursor, int direction) {

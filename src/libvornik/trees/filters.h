@@ -14,7 +14,6 @@
 #include "libvornik/packing/filter_record.h"
 #include "libvornik/packing/golomb.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 struct lsm_level_filter {
   lsm_filter_record record;
@@ -31,23 +30,23 @@ struct lsm_golomb {
 };
 
 // Gives a tree filters from its next merge on; `lsm_init` does it if the parameters ask.
-TRELVIK_EXPORT void lsm_golomb_alloc(lsm& tree, lsm_filter_value_fn filter_value);
+void lsm_golomb_alloc(lsm& tree, lsm_filter_value_fn filter_value);
 // Drops them from memory, and logs how they have done.
-TRELVIK_EXPORT void lsm_golomb_free(lsm& tree);
+void lsm_golomb_free(lsm& tree);
 
 // Both need the tree's lock held for reading. 1 if the level may hold the value, else 0; or the
 // failure of reading its filter, which is tried again the next time.
-TRELVIK_EXPORT int lsm_golomb_lookup(lsm& tree, int level, uint64_t filter_value);
-TRELVIK_EXPORT int lsm_golomb_ctree_read(lsm& tree, int level);
+int lsm_golomb_lookup(lsm& tree, int level, uint64_t filter_value);
+int lsm_golomb_ctree_read(lsm& tree, int level);
 // Reads the filter, which the level must have, once more, for a caller that checks it.
 int lsm_golomb_read_index(lsm& tree, int level, std::unique_ptr<golomb_index>& index);
 
 // The header's item. It is taken together with the superblock, and read into a new tree.
-TRELVIK_EXPORT std::vector<uint8_t> lsm_golomb_sb_create(const lsm& tree);
-TRELVIK_EXPORT void lsm_golomb_sb2bq(const lsm& tree, bufqueue& queue);
-TRELVIK_EXPORT int lsm_golomb_sb_parse(lsm& tree, std::span<const uint8_t> bytes);
+std::vector<uint8_t> lsm_golomb_sb_create(const lsm& tree);
+void lsm_golomb_sb2bq(const lsm& tree, bufqueue& queue);
+int lsm_golomb_sb_parse(lsm& tree, std::span<const uint8_t> bytes);
 // The bytes of the filters' pages.
-TRELVIK_EXPORT uint64_t lsm_golomb_size(const lsm& tree);
+uint64_t lsm_golomb_size(const lsm& tree);
 
 // For merges.
 

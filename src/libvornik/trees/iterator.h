@@ -14,7 +14,6 @@
 
 #include "libvornik/trees/cursor.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 // Holds the copy of a key or a value. Only a long one is allocated.
 struct lsm_kv_buffer {
@@ -24,7 +23,7 @@ struct lsm_kv_buffer {
   std::vector<uint8_t> many;
 };
 
-struct TRELVIK_EXPORT lsm_iter {
+struct lsm_iter {
   lsm_iter() {}  // `lsm_iter_init` comes next.
   explicit lsm_iter(lsm& its_tree);
   ~lsm_iter();  // Does `lsm_iter_release`.
@@ -56,23 +55,22 @@ struct TRELVIK_EXPORT lsm_iter {
 };
 
 // Over the levels from `first_level` to `last_level`. `visited` is for the cursors.
-TRELVIK_EXPORT void lsm_iter_init_ex(lsm& tree, lsm_iter& iter, int first_level, int last_level,
-                                     bool skip_deleted, lsm_nodes* visited = nullptr);
+void lsm_iter_init_ex(lsm& tree, lsm_iter& iter, int first_level, int last_level, bool skip_deleted,
+                      lsm_nodes* visited = nullptr);
 // Over all levels, without deletion markers.
 inline void lsm_iter_init(lsm& tree, lsm_iter& iter) {
   lsm_iter_init_ex(tree, iter, 0, LSM_MAX_LEVELS - 1, true);
 }
 // Drops the entry and the pages; it can be positioned again.
-TRELVIK_EXPORT void lsm_iter_reset(lsm_iter& iter);
+void lsm_iter_reset(lsm_iter& iter);
 // Lets go of the tree, if it has one.
-TRELVIK_EXPORT void lsm_iter_release(lsm_iter& iter);
+void lsm_iter_release(lsm_iter& iter);
 inline void lsm_iter_clear_limit(lsm_iter& iter) { iter.has_limit = false; }
 inline bool lsm_iter_empty(const lsm_iter& iter) { return iter.match_mask == 0; }
 
 // These give 1 on an entry, 0 without one, or an error, after which there is none. The limit is the
 // last key that is wanted in the mode's direction.
-TRELVIK_EXPORT int lsm_lookup_selective(lsm_iter& iter, lsm_lookup_mode mode, lsm_kv key,
-                                        const lsm_kv* limit);
+int lsm_lookup_selective(lsm_iter& iter, lsm_lookup_mode mode, lsm_kv key, const lsm_kv* limit);
 inline int lsm_lookup_ge(lsm_iter& iter, lsm_kv key, const lsm_kv* limit = nullptr) {
   return lsm_lookup_selective(iter, LSM_LOOKUP_GE, key, limit);
 }
@@ -86,13 +84,13 @@ inline int lsm_lookup_lt(lsm_iter& iter, lsm_kv key, const lsm_kv* limit = nullp
   return lsm_lookup_selective(iter, LSM_LOOKUP_LT, key, limit);
 }
 // As `lsm_lookup_ge` with the key as its limit, but it stops at the newest level that has the key.
-TRELVIK_EXPORT int lsm_lookup_eq(lsm_iter& iter, lsm_kv key);
+int lsm_lookup_eq(lsm_iter& iter, lsm_kv key);
 // Goes on in the direction of the last positioning.
-TRELVIK_EXPORT int lsm_lookup_next(lsm_iter& iter);
+int lsm_lookup_next(lsm_iter& iter);
 
 // For merges, under which the levels cannot change: a step without lock, refresh and copies, which
 // also stops at deletion markers, and the entry where it lies.
-TRELVIK_EXPORT int lsm_lookup_next_raw(lsm_iter& iter);
+int lsm_lookup_next_raw(lsm_iter& iter);
 inline const lsm_mem_node& lsm_iter_entry(const lsm_iter& iter) {
   return iter.cursors[__builtin_ctz(iter.match_mask)].entry;
 }

@@ -25,7 +25,6 @@
 #include "libvornik/engine/pagevec.h"
 #include "libvornik/packing/entries.h"
 #include "libvornik/packing/superblock.h"
-#include "platform/export.h"
 
 struct lsm;
 struct lsm_golomb;
@@ -92,7 +91,7 @@ struct lsm_rd_stats {
 };
 
 // A map may derive from it; if it has a merge of its own, its destructor calls `lsm_fini`.
-struct TRELVIK_EXPORT lsm {
+struct lsm {
   lsm();  // `lsm_init` comes next.
   lsm(ar_io* engine, const lsm_params& params);
   lsm(const lsm&) = delete;
@@ -148,67 +147,67 @@ struct TRELVIK_EXPORT lsm {
 
 // The life of a tree.
 
-TRELVIK_EXPORT void lsm_init(lsm& tree, ar_io* io, const lsm_params& params);
+void lsm_init(lsm& tree, ar_io* io, const lsm_params& params);
 inline std::unique_ptr<lsm> lsm_create(ar_io* io, const lsm_params& params) {
   return std::make_unique<lsm>(io, params);
 }
 // Aborts the merges, waits for them and lets go of all pages. An iterator that is still there is a
 // fatal report. Safe twice.
-TRELVIK_EXPORT void lsm_fini(lsm& tree);
+void lsm_fini(lsm& tree);
 inline void lsm_free(std::unique_ptr<lsm>& tree) { tree.reset(); }
 
-TRELVIK_EXPORT void lsm_set_cipher(lsm& tree, lsm_cipher cipher, bool encrypts_c0);
+void lsm_set_cipher(lsm& tree, lsm_cipher cipher, bool encrypts_c0);
 // For a tree that holds nothing yet, not even a deletion marker.
-TRELVIK_EXPORT void lsm_set_order(lsm& tree, lsm_order order, lsm_check_fn check);
+void lsm_set_order(lsm& tree, lsm_order order, lsm_check_fn check);
 // Levels 0 and 1 get `base`, each further one `factor` times more, and `mem_limit` four times
 // `base`. At first 1 MiB and 2.
-TRELVIK_EXPORT void lsm_set_merge_thresholds(lsm& tree, uint32_t base, uint32_t factor);
+void lsm_set_merge_thresholds(lsm& tree, uint32_t base, uint32_t factor);
 // Insertions start no merges between the two. They nest.
 inline void lsm_automerge_suspend(lsm& tree) { ++tree.automerge_suspended; }
-TRELVIK_EXPORT void lsm_automerge_resume(lsm& tree);
+void lsm_automerge_resume(lsm& tree);
 
 // Changing it. A key or value of an impossible length is a fatal report, and an entry that the
 // map's check refuses is AR_ERR_INVALID_PARAMS.
 
-TRELVIK_EXPORT int lsm_add(lsm& tree, lsm_kv key, lsm_kv value);
+int lsm_add(lsm& tree, lsm_kv key, lsm_kv value);
 // Inserts a deletion marker.
-TRELVIK_EXPORT int lsm_del(lsm& tree, lsm_kv key);
+int lsm_del(lsm& tree, lsm_kv key);
 
 // The three steps of an insertion, for a map that edits c0 itself. The first gives the stored
 // error, decrypts c0 and throttles. The second needs `lock` held for writing, never waits, and
 // takes `key.deleted` as it is. The third, without the lock, starts the merges that are due.
-TRELVIK_EXPORT int lsm_insert_prepare(lsm& tree);
-TRELVIK_EXPORT void lsm_insert_locked(lsm& tree, lsm_kv key, lsm_kv value);
-TRELVIK_EXPORT int lsm_insert_finish(lsm& tree);
+int lsm_insert_prepare(lsm& tree);
+void lsm_insert_locked(lsm& tree, lsm_kv key, lsm_kv value);
+int lsm_insert_finish(lsm& tree);
 
 // Waits for the running merges, empties the tree and frees all its pages.
-TRELVIK_EXPORT int lsm_clean(lsm& tree);
+int lsm_clean(lsm& tree);
 // 1 if a live entry is visible, else 0; or an error.
-TRELVIK_EXPORT int lsm_non_empty(lsm& tree);
+int lsm_non_empty(lsm& tree);
 
 // Saving and loading.
 
 // Waits until the frozen tree is written, and has c0 written too unless the superblock can hold
 // it. Gives the stored error.
-TRELVIK_EXPORT int lsm_flush(lsm& tree);
+int lsm_flush(lsm& tree);
 // After `lsm_flush`. It fails while the frozen tree holds entries, which no superblock has room
 // for, and after `persist` has failed: with the stored error, else AR_ERR_INTERNAL. It waits only
 // for the cipher.
-TRELVIK_EXPORT int lsm_sb_create(lsm& tree, std::vector<uint8_t>& bytes);
+int lsm_sb_create(lsm& tree, std::vector<uint8_t>& bytes);
 // Into a new tree, which stays new after a failure. An encrypted c0 is kept as it is.
-TRELVIK_EXPORT int lsm_sb_read(lsm& tree, std::span<const uint8_t> bytes);
+int lsm_sb_read(lsm& tree, std::span<const uint8_t> bytes);
 // Decrypts such a c0, if there is one. Insertions and look-ups do it first.
-TRELVIK_EXPORT int lsm_delayed_decrypt(lsm& tree);
+int lsm_delayed_decrypt(lsm& tree);
 
 // Figures. The first two leave out what is in memory.
 
-TRELVIK_EXPORT uint64_t lsm_get_tree_sz(const lsm& tree);
-TRELVIK_EXPORT uint64_t lsm_get_tree_nr(const lsm& tree);
+uint64_t lsm_get_tree_sz(const lsm& tree);
+uint64_t lsm_get_tree_nr(const lsm& tree);
 inline lsm_rd_stats* lsm_get_rd_stats(lsm& tree) { return &tree.rd_stats; }
 inline uint64_t* lsm_get_wr_stats(lsm& tree) { return &tree.wr_pages; }
-TRELVIK_EXPORT void lsm_stats_dump(int log_level, const lsm& tree);
-TRELVIK_EXPORT void lsm_rd_stats_dump(int log_level, const lsm& tree);
-TRELVIK_EXPORT void lsm_dump_ctrees(int log_level, const lsm& tree, const char* prefix);
+void lsm_stats_dump(int log_level, const lsm& tree);
+void lsm_rd_stats_dump(int log_level, const lsm& tree);
+void lsm_dump_ctrees(int log_level, const lsm& tree, const char* prefix);
 
 // For cursors and merges.
 
@@ -220,10 +219,10 @@ inline int lsm_store_error(lsm& tree, int result) {
 // Makes the level's cursors stale.
 inline void lsm_level_changed(lsm& tree, int level) { tree.levels[level].version = ++tree.version; }
 // Gives a level from 2 on its tree, or empties level 1. `lock` is held for writing.
-TRELVIK_EXPORT void lsm_set_root(lsm& tree, int level, const lsm_ctree& ctree);
+void lsm_set_root(lsm& tree, int level, const lsm_ctree& ctree);
 // The root page of a level from 2 on, whose read may only have begun; none if the level is empty.
-TRELVIK_EXPORT ar_page_ref lsm_get_root(lsm& tree, int level);
+ar_page_ref lsm_get_root(lsm& tree, int level);
 // The hooks, or what stands in for them.
-TRELVIK_EXPORT int lsm_space_alloc_and_write(lsm& tree, pagevec& pages);
-TRELVIK_EXPORT int lsm_space_persist(lsm& tree, uint64_t page, uint32_t count);
-TRELVIK_EXPORT int lsm_space_free(lsm& tree, uint64_t page, uint32_t count);
+int lsm_space_alloc_and_write(lsm& tree, pagevec& pages);
+int lsm_space_persist(lsm& tree, uint64_t page, uint32_t count);
+int lsm_space_free(lsm& tree, uint64_t page, uint32_t count);

@@ -10,33 +10,32 @@
 #include "libvornik/packing/node.h"
 #include "libvornik/trees/filters.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 // Those that wait give the tree's stored error.
 
 // The deepest level that has outgrown its threshold and can be merged now, or -1.
-TRELVIK_EXPORT int lsm_need_merge(const lsm& tree);
-TRELVIK_EXPORT bool lsm_is_merging(const lsm& tree);
+int lsm_need_merge(const lsm& tree);
+bool lsm_is_merging(const lsm& tree);
 
 // Waits until no other merge has the levels, and queues a coroutine that calls `function`.
-TRELVIK_EXPORT void lsm_merge_async_with(lsm& tree, int from, int to, lsm_merge_fn function);
+void lsm_merge_async_with(lsm& tree, int from, int to, lsm_merge_fn function);
 // The same with the tree's own merge.
-TRELVIK_EXPORT void lsm_merge_async_from_to(lsm& tree, int from, int to);
+void lsm_merge_async_from_to(lsm& tree, int from, int to);
 // The same for one level and the next on disk.
-TRELVIK_EXPORT void lsm_merge_async(lsm& tree, int level);
-TRELVIK_EXPORT int lsm_merge_wait(lsm& tree, int level);
-TRELVIK_EXPORT int lsm_merge_wait_all(lsm& tree);
+void lsm_merge_async(lsm& tree, int level);
+int lsm_merge_wait(lsm& tree, int level);
+int lsm_merge_wait_all(lsm& tree);
 // `lsm_merge_async` and `lsm_merge_wait`.
-TRELVIK_EXPORT int lsm_merge(lsm& tree, int level);
+int lsm_merge(lsm& tree, int level);
 // Merges all levels into the last, and waits.
-TRELVIK_EXPORT int lsm_merge_all(lsm& tree);
+int lsm_merge_all(lsm& tree);
 // The same, but the last level is written anew in any case, and so gets its filter. Not for a map
 // with a merge of its own.
-TRELVIK_EXPORT int lsm_merge_rewrite(lsm& tree);
+int lsm_merge_rewrite(lsm& tree);
 // Ends the running merges, and all later ones, with AR_ERR_CANCELED, and waits.
-TRELVIK_EXPORT void lsm_merge_abort(lsm& tree);
+void lsm_merge_abort(lsm& tree);
 
-TRELVIK_EXPORT int lsm_merge_default(lsm& tree, int from, int to);
+int lsm_merge_default(lsm& tree, int from, int to);
 
 // The steps of a merge, for a map that has its own:
 //
@@ -70,11 +69,11 @@ struct lsm_merge_state {
 
 // Freezes c0, and moves down the trees that need no writing. 1: `lsm_merge_fini` must follow.
 // 0: nothing is left to do. Or an error.
-TRELVIK_EXPORT int lsm_merge_start(lsm& tree, int from, int to, lsm_merge_state& state);
+int lsm_merge_start(lsm& tree, int from, int to, lsm_merge_state& state);
 // Adds the next entry to batch 0 and to the filter, and flushes the batch when it is full.
-TRELVIK_EXPORT int lsm_merge_add(lsm& tree, lsm_merge_state& state, lsm_kv key, lsm_kv value);
+int lsm_merge_add(lsm& tree, lsm_merge_state& state, lsm_kv key, lsm_kv value);
 // Unless `result` is a failure or the tree is aborting: writes the rest, installs the new tree,
 // persists its pages and frees the old ones. Gives the merge's result.
-TRELVIK_EXPORT int lsm_merge_fini(lsm& tree, lsm_merge_state& state, int result);
+int lsm_merge_fini(lsm& tree, lsm_merge_state& state, int result);
 // Frees `state.visited`, up to the first failure.
 int lsm_merge_free_visited_nodes(lsm& tree, lsm_merge_state& state);

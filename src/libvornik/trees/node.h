@@ -6,7 +6,6 @@
 
 #include "libvornik/packing/node.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 struct lsm_node final : ar_page_attachment {
   lsm_node() : ar_page_attachment(ar_attachment_kind::tree_node) {}
@@ -27,9 +26,9 @@ inline const lsm_node& lsm_page_node(const ar_page* page) {
 
 // Waits for the page, decodes its node unless that is done, and checks that it belongs to the tree
 // that `level` has now. An encrypted one needs the key, also when it is decoded already.
-TRELVIK_EXPORT int lsm_page_io_wait(lsm& tree, int level, ar_page* page);
+int lsm_page_io_wait(lsm& tree, int level, ar_page* page);
 // Reads the page first. After a failure `page` is none.
-TRELVIK_EXPORT int lsm_page_read(lsm& tree, int level, ar_page_ref& page, uint64_t offset);
+int lsm_page_read(lsm& tree, int level, ar_page_ref& page, uint64_t offset);
 // 0, AR_ERR_CORRUPTED, or AR_ERR_PASSWORD_REQUIRED if the tree has no cipher for it.
-TRELVIK_EXPORT int lsm_seg_hdr_verify(const lsm& tree, const lsm_seg_hdr& header,
-                                      const ar_page* page, uint32_t seq);
+int lsm_seg_hdr_verify(const lsm& tree, const lsm_seg_hdr& header, const ar_page* page,
+                       uint32_t seq);

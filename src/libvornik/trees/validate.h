@@ -3,7 +3,6 @@
 
 #include "libvornik/packing/filter_record.h"
 #include "libvornik/trees/lsm.h"
-#include "platform/export.h"
 
 // Reads every node and filter of every level from the storage, past the cache. The nodes must parse
 // and ascend, directories must name their children's last keys, a level must have its stated count
@@ -12,4 +11,4 @@
 //
 // The pages of the nodes and filters are added to `pages`. All of them must have been written, and
 // the tree does not change meanwhile.
-TRELVIK_EXPORT int lsm_validate(lsm& tree, lsm_nodes& pages);
+int lsm_validate(lsm& tree, lsm_nodes& pages);

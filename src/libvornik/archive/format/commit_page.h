@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "libvornik/archive.h"
-#include "platform/export.h"
 
 inline constexpr std::size_t AR_CI_MAX_VOLUMES = 331;
 
@@ -48,13 +47,13 @@ struct ar_ci {
 // A payload is the 4088 bytes behind a page's own header.
 
 // Whether it begins or ends like a CI page. Cheap enough to ask of every page.
-TRELVIK_EXPORT bool ar_ci_is_marked(std::span<const uint8_t> payload);
+bool ar_ci_is_marked(std::span<const uint8_t> payload);
 
-TRELVIK_EXPORT std::vector<uint8_t> ar_ci_to_disk(const ar_ci& ci);
+std::vector<uint8_t> ar_ci_to_disk(const ar_ci& ci);
 // Nothing unless both marks are there and the volumes fit the page. Checks no more than that.
-TRELVIK_EXPORT std::optional<ar_ci> ar_ci_from_disk(std::span<const uint8_t> payload);
+std::optional<ar_ci> ar_ci_from_disk(std::span<const uint8_t> payload);
 
 // Whether the page says that it lies at `file_offset` in the file of `volume`.
-TRELVIK_EXPORT bool ar_ci_lies_at(const ar_ci& ci, uint32_t volume, uint64_t file_offset);
+bool ar_ci_lies_at(const ar_ci& ci, uint32_t volume, uint64_t file_offset);
 // Whether its offsets are those of pages, and header, commit page and page follow one another.
-TRELVIK_EXPORT bool ar_ci_is_sane(const ar_ci& ci);
+bool ar_ci_is_sane(const ar_ci& ci);

@@ -7,10 +7,9 @@
 
 #include "libvornik/archive/format/header.h"
 #include "libvornik/pages/format.h"
-#include "platform/export.h"
 
 inline constexpr uint64_t AR_FIRST_COMMIT_MAX_SIZE = AR_HDR_MAX_LENGTH + 2 * AR_PAGE_SIZE;
 
 // Whether a file holds only the first header and its commit pages, whole or torn, and zeros. Any
 // further page, a second header too, may belong to somebody's backup.
-TRELVIK_EXPORT bool ar_is_cut_short_first_commit(std::span<const uint8_t> file);
+bool ar_is_cut_short_first_commit(std::span<const uint8_t> file);

@@ -11,7 +11,6 @@
 
 #include "libvornik/archive.h"
 #include "libvornik/pages/format.h"
-#include "platform/export.h"
 
 inline constexpr std::string_view AR_HDR_MAGIC = "ARCH";
 inline constexpr uint16_t AR_HDR_VERSION = 8;
@@ -123,12 +122,12 @@ struct ar_hdr_fixed {
 };
 
 // Both need AR_HDR_FIXED_SIZE bytes. Decoding checks nothing, not even the magic.
-TRELVIK_EXPORT void hdr_fixed_to_disk(const ar_hdr_fixed& fixed, std::span<uint8_t> stream);
-TRELVIK_EXPORT ar_hdr_fixed hdr_fixed_from_disk(std::span<const uint8_t> stream);
+void hdr_fixed_to_disk(const ar_hdr_fixed& fixed, std::span<uint8_t> stream);
+ar_hdr_fixed hdr_fixed_from_disk(std::span<const uint8_t> stream);
 
 // The write mode in the flags of a header or a commit page.
-TRELVIK_EXPORT ar_mode ar_flags_get_write_mode(uint32_t flags);
-TRELVIK_EXPORT void ar_flags_set_write_mode(uint32_t& flags, ar_mode mode);
+ar_mode ar_flags_get_write_mode(uint32_t flags);
+void ar_flags_set_write_mode(uint32_t& flags, ar_mode mode);
 
 // The bytes of stream that a header of `length` bytes of pages holds.
 constexpr uint32_t ar_hdr_len(uint32_t length) {
@@ -136,7 +135,7 @@ constexpr uint32_t ar_hdr_len(uint32_t length) {
 }
 
 // Checks length, magic, size and version of the header read at `offset`. `id` is for log lines.
-TRELVIK_EXPORT int hdr_verify(uint32_t id, std::span<const uint8_t> stream, uint64_t offset);
+int hdr_verify(uint32_t id, std::span<const uint8_t> stream, uint64_t offset);
 // 0 or AR_ERR_VERSION.
 int hdr_check_version(uint32_t id, uint16_t version);
 
@@ -167,8 +166,7 @@ using ar_hdr_items = std::array<std::span<const uint8_t>, AR_HDR_ITEM_COUNT>;
 
 // Finds the items within the header's size, or within `stream` if that is shorter. It must hold the
 // fixed part. After AR_ERR_CORRUPTED, `items` has those before the damage.
-TRELVIK_EXPORT int hdr_split_var_part(uint32_t id, ar_hdr_items& items,
-                                      std::span<const uint8_t> stream);
+int hdr_split_var_part(uint32_t id, ar_hdr_items& items, std::span<const uint8_t> stream);
 
 // The bytes that an item of this length takes.
 constexpr uint64_t hdr_item_size(uint64_t length) { return (4 + length + 3) / 4 * 4; }
@@ -176,17 +174,17 @@ constexpr uint64_t hdr_item_size(uint64_t length) { return (4 + length + 3) / 4 
 uint64_t hdr_size(uint16_t version, const ar_hdr_items& items);
 
 // The stream of a header, with its size filled in, and without the items that its version lacks.
-TRELVIK_EXPORT std::vector<uint8_t> hdr_join(ar_hdr_fixed fixed, const ar_hdr_items& items);
+std::vector<uint8_t> hdr_join(ar_hdr_fixed fixed, const ar_hdr_items& items);
 
 // AR_HDR_META
 
 using ar_meta = std::array<std::string, AR_META_COUNT>;
 
 // "type", "display_name" and so on.
-TRELVIK_EXPORT const char* ar_meta_key_name(uint32_t key);
-TRELVIK_EXPORT std::vector<uint8_t> meta2bq(const ar_meta& meta);
+const char* ar_meta_key_name(uint32_t key);
+std::vector<uint8_t> meta2bq(const ar_meta& meta);
 // The strings that are whole, at most AR_META_COUNT, in the order of their keys.
-TRELVIK_EXPORT std::vector<std::string> meta_decode(std::span<const uint8_t> item);
+std::vector<std::string> meta_decode(std::span<const uint8_t> item);
 
 // AR_HDR_DEDUP
 
@@ -198,9 +196,9 @@ struct ar_hash_window {
   bool valid() const { return width >= 1 && width <= 4096 && step >= 1 && bits >= 1 && bits <= 16; }
 };
 
-TRELVIK_EXPORT std::vector<uint8_t> dedup2bq(const ar_hash_window& window);
+std::vector<uint8_t> dedup2bq(const ar_hash_window& window);
 // An empty item gives the defaults. 0 or AR_ERR_CORRUPTED.
-TRELVIK_EXPORT int dedup_decode(uint32_t id, std::span<const uint8_t> item, ar_hash_window& window);
+int dedup_decode(uint32_t id, std::span<const uint8_t> item, ar_hash_window& window);
 
 // AR_HDR_HISTORY: the size of an archive on object storage over the last year.
 
@@ -213,10 +211,8 @@ inline constexpr uint32_t AR_HDR_HISTORY_SIZE = 2928;
 constexpr uint64_t day_from_ms(uint64_t ms) { return ms / 86'400'000; }
 
 // A history in which the archive has always had `size`.
-TRELVIK_EXPORT murel_history murel_history_create(uint64_t now_ms, uint64_t size);
+murel_history murel_history_create(uint64_t now_ms, uint64_t size);
 // Enters `size` for today and the days since the last entry, and gives the item.
-TRELVIK_EXPORT std::vector<uint8_t> murel2bq(murel_history& history, uint64_t now_ms,
-                                             uint64_t size);
+std::vector<uint8_t> murel2bq(murel_history& history, uint64_t now_ms, uint64_t size);
 // 0 or AR_ERR_CORRUPTED; an empty item changes nothing.
-TRELVIK_EXPORT int murel_history_parse(uint32_t id, std::span<const uint8_t> item,
-                                       murel_history& history);
+int murel_history_parse(uint32_t id, std::span<const uint8_t> item, murel_history& history);

@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/export.h"
-
 inline constexpr uint32_t AR_SEGMENT_HEADER_SIZE = 36;
 inline constexpr uint32_t AR_SEGMENT_MAX_PAGES = 255;
 inline constexpr uint32_t AR_SEGMENT_MAX_PLAIN_SIZE = 1 << 20;
@@ -24,8 +22,8 @@ struct ar_segment_header {
   uint32_t body_crc = 0;
 };
 
-TRELVIK_EXPORT void ar_segment_write_hdr(const ar_segment_header& header,
-                                         std::span<uint8_t, AR_SEGMENT_HEADER_SIZE> bytes);
+void ar_segment_write_hdr(const ar_segment_header& header,
+                          std::span<uint8_t, AR_SEGMENT_HEADER_SIZE> bytes);
 // False unless the bytes are a header with all its fields in range.
-TRELVIK_EXPORT bool ar_segment_read_hdr(std::span<const uint8_t, AR_SEGMENT_HEADER_SIZE> bytes,
-                                        ar_segment_header* header);
+bool ar_segment_read_hdr(std::span<const uint8_t, AR_SEGMENT_HEADER_SIZE> bytes,
+                         ar_segment_header* header);

@@ -7,12 +7,9 @@
 #include <span>
 
 #include "libvornik/slice.h"
-#include "platform/export.h"
 
 inline constexpr std::size_t AR_SLICE_DISK_SIZE = 132;
 
 // The id is no part of the record: reading one leaves `slice->id` alone.
-TRELVIK_EXPORT void ar_slice_to_disk(const ar_slice& slice,
-                                     std::span<uint8_t, AR_SLICE_DISK_SIZE> bytes);
-TRELVIK_EXPORT void ar_slice_from_disk(std::span<const uint8_t, AR_SLICE_DISK_SIZE> bytes,
-                                       ar_slice* slice);
+void ar_slice_to_disk(const ar_slice& slice, std::span<uint8_t, AR_SLICE_DISK_SIZE> bytes);
+void ar_slice_from_disk(std::span<const uint8_t, AR_SLICE_DISK_SIZE> bytes, ar_slice* slice);

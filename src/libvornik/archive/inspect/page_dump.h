@@ -2,7 +2,6 @@
 
 #include "libvornik/engine/io.h"
 #include "libvornik/inspect.h"
-#include "platform/export.h"
 
 // As in inspect.h, through an engine that is bound to the archive's directory and name.
-TRELVIK_EXPORT int archive_dump_all_pages(ar_io* io, const ar_dump_request* request);
+int archive_dump_all_pages(ar_io* io, const ar_dump_request* request);

@@ -6,16 +6,14 @@
 
 #include "libkiv_io/bufqueue.h"
 #include "libvornik/archive/format/header.h"
-#include "platform/export.h"
 
 inline constexpr uint32_t AR_MIN_CHUNK_SIZE = 64 << 10;  // But for a stream's last.
 inline constexpr uint32_t AR_MAX_CHUNK_SIZE = 512 << 10;
 
 // By content: at the first multiple of the window's step, counted in the stream, before which the
 // window's checksum has its low bits clear. `offset` is that of the queue in its stream.
-TRELVIK_EXPORT uint32_t ar_hb_chunk_size(const bufqueue& queue, uint64_t offset,
-                                         const ar_hash_window& window, bool final);
+uint32_t ar_hb_chunk_size(const bufqueue& queue, uint64_t offset, const ar_hash_window& window,
+                          bool final);
 
 // At a fixed length, which with a segment's header fills 64 pages.
-TRELVIK_EXPORT uint32_t ar_default_chunk_size(uint32_t queued, uint32_t segment_header_size,
-                                              bool final);
+uint32_t ar_default_chunk_size(uint32_t queued, uint32_t segment_header_size, bool final);

@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "libvornik/item.h"
-#include "platform/export.h"
 
 // The member `items` of an archive.
 class ar_items {

@@ -6,12 +6,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/export.h"
-
 using ar_buffer = std::shared_ptr<uint8_t[]>;
 
 // At least `size` bytes, holding anything.
-TRELVIK_EXPORT ar_buffer ar_buffer_get(std::size_t size);
+ar_buffer ar_buffer_get(std::size_t size);
 // The memory that a buffer for `size` bytes really takes.
 std::size_t ar_buffer_capacity(std::size_t size);
 

@@ -9,25 +9,22 @@
 #include "libvornik/archive.h"
 #include "libvornik/archive/format/segment_header.h"
 #include "libvornik/archive/state/keys.h"
-#include "platform/export.h"
 
 using ar_content_hash = std::array<uint8_t, 20>;
 
 // SHA-1 over the archive's uuid and the payload. Files with equal plain SHA-1 sums have been
 // published; behind a prefix that their makers could not know, they differ.
-TRELVIK_EXPORT int ar_segment_hash(const ar_uuid& uuid, std::span<const uint8_t> payload,
-                                   ar_content_hash* hash);
+int ar_segment_hash(const ar_uuid& uuid, std::span<const uint8_t> payload, ar_content_hash* hash);
 
 // Makes a segment's bytes, which are good until this thread next uses the codec. `header` brings
 // the ids and the cache level. What does not shrink is stored plain. `key` may be null.
-TRELVIK_EXPORT int ar_segment_pack(ar_segment_header header, std::span<const uint8_t> payload,
-                                   uint8_t compr_lvl, const ar_data_key* key,
-                                   std::span<const uint8_t>* segment);
+int ar_segment_pack(ar_segment_header header, std::span<const uint8_t> payload, uint8_t compr_lvl,
+                    const ar_data_key* key, std::span<const uint8_t>* segment);
 
 // Room for a body that is to be unpacked, good until this thread packs or asks again.
 std::span<uint8_t> ar_segment_body_buffer(uint32_t size);
 
 // Fills the header's plain size at `payload`, or gives AR_ERR_CORRUPTED. An encrypted body needs
 // its key.
-TRELVIK_EXPORT int ar_segment_unpack(const ar_segment_header& header, std::span<const uint8_t> body,
-                                     const ar_data_key* key, uint8_t* payload);
+int ar_segment_unpack(const ar_segment_header& header, std::span<const uint8_t> body,
+                      const ar_data_key* key, uint8_t* payload);

@@ -8,7 +8,6 @@
 
 #include "libkiv_io/coroutine.h"
 #include "libvornik/archive/segments/buffers.h"
-#include "platform/export.h"
 
 struct archive;
 struct segment_info;
@@ -36,7 +35,7 @@ int ar_segment_copy_data(uint32_t ar_id, std::span<const uint8_t> payload,
                          const ar_segment_range& range);
 
 // One read of one segment. It stays where it is until its coroutine has ended.
-struct TRELVIK_EXPORT ar_read_job {
+struct ar_read_job {
   ar_read_job(archive* its_archive, const segment_info& info, const ar_segment_range& wanted);
 
   archive* ar;
@@ -51,11 +50,11 @@ struct TRELVIK_EXPORT ar_read_job {
 };
 
 // Does the job in the calling coroutine and gives its result: AR_ERR_CORRUPTED for any damage.
-TRELVIK_EXPORT int ar_segment_read(ar_read_job* job);
+int ar_segment_read(ar_read_job* job);
 // Does it at once if the payload is cached, and else starts a coroutine for it. Never waits.
 void ar_segment_read_async(ar_read_job* job);
 
 // Decodes a segment from its pages, whatever payload is cached, and caches nothing of it. After
 // `ar_io_forget_pages` the pages come from the storage.
-TRELVIK_EXPORT int ar_segment_read_raw(archive* ar, uint64_t segment_id, const segment_info& info,
-                                       ar_payload_ref* payload);
+int ar_segment_read_raw(archive* ar, uint64_t segment_id, const segment_info& info,
+                        ar_payload_ref* payload);

@@ -5,14 +5,12 @@
 
 #include <cstdint>
 
-#include "platform/export.h"
-
 struct archive;
 struct segment_info;
 
 // 0 and the entry of a segment that must be there. If it is not, that is logged and gives AR_ERR_IO
 // after a write error, which drops segments, and else AR_ERR_INTERNAL.
-TRELVIK_EXPORT int ar_segment_get_info(archive* ar, uint64_t segment_id, segment_info* info);
+int ar_segment_get_info(archive* ar, uint64_t segment_id, segment_info* info);
 
 // Drops one reference and gives the entry as it is then; with the last, the segment is deleted. The
 // sizes are the caller's to count.

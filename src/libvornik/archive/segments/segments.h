@@ -21,7 +21,6 @@
 
 #include "libkiv_io/locks.h"
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 struct archive;
 struct ar_segment_for_write;
@@ -54,7 +53,7 @@ struct ar_segment_stats {
 };
 
 // The member `segments` of an archive. Only the functions that say so wait.
-class TRELVIK_EXPORT ar_segments {
+class ar_segments {
  public:
   explicit ar_segments(archive& ar);
   ~ar_segments();

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "libvornik/archive/record.h"
-#include "platform/export.h"
 
 // Waits until no map is merging.
 inline constexpr uint32_t AR_COMMIT_FLUSH = 1;
@@ -14,11 +13,11 @@ inline constexpr uint32_t AR_COMMIT_ADVANCE_REUSE = 2;
 // Takes the commit locks and commits, unless there is nothing to record. `type` is for the log.
 // Every failure becomes the write error, but for AR_ERR_PASSWORD_REQUIRED while nobody has the
 // archive's key: nothing has happened then.
-TRELVIK_EXPORT int commit(archive* ar, const char* type, uint32_t flags);
+int commit(archive* ar, const char* type, uint32_t flags);
 
 // For a caller that holds the commit locks. Always writes a header.
-TRELVIK_EXPORT int commit_locked(archive* ar, uint32_t flags);
+int commit_locked(archive* ar, uint32_t flags);
 
 // Whether any of the nine maps is merging, and waiting until none was when it was asked.
-TRELVIK_EXPORT bool ar_is_merging(const archive* ar);
-TRELVIK_EXPORT int archive_merge_wait_all(archive* ar);
+bool ar_is_merging(const archive* ar);
+int archive_merge_wait_all(archive* ar);

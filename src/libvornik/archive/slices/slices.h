@@ -10,7 +10,6 @@
 #include "libkiv_io/locks.h"
 #include "libvornik/archive/format/header.h"
 #include "libvornik/slice.h"
-#include "platform/export.h"
 
 // Bytes, or a change of them.
 struct ar_size_totals {
@@ -20,7 +19,7 @@ struct ar_size_totals {
 };
 
 // The member `slices` of an archive.
-class TRELVIK_EXPORT ar_slices {
+class ar_slices {
  public:
   explicit ar_slices(archive& ar) : ar_(ar) {}
 
@@ -93,7 +92,7 @@ class TRELVIK_EXPORT ar_slices {
 uint32_t ar_slice_last_id(archive* ar);
 
 // 1 and the record, also of a removed slice; 0 if there is none.
-TRELVIK_EXPORT int ar_slice_query(archive* ar, uint32_t slice_id, ar_slice* slice);
+int ar_slice_query(archive* ar, uint32_t slice_id, ar_slice* slice);
 // The same for the first record at or above `slice_id`.
 int ar_slice_query_next_or_eq(archive* ar, uint32_t slice_id, ar_slice* slice);
 

@@ -27,7 +27,7 @@ int ar_ci_write(archive* ar, ar_ci& ci, uint64_t offset);
 int ar_ci_write_commit(archive* ar, ar_ci& ci, uint64_t* end);
 
 // Queues a checkpoint. The archive has had a commit, and is not on object storage.
-TRELVIK_EXPORT int ar_checkpoint_write(archive* ar);
+int ar_checkpoint_write(archive* ar);
 
 // Takes the write mutex, writes a checkpoint and syncs.
 int ar_checkpoint_write_and_sync(archive* ar);

@@ -5,11 +5,10 @@
 #include <vector>
 
 #include "libvornik/engine/io.h"
-#include "platform/export.h"
 
 // Both functions may wait and give 0 or an archive code: AR_ERR_NOT_SUPPORTED where the storage
 // cannot punch. Holes in a volume without a file, or behind a file's end, are dropped.
-class TRELVIK_EXPORT ar_hole_batch {
+class ar_hole_batch {
  public:
   static constexpr std::size_t kMaxHoles = 1024;
 

@@ -6,8 +6,6 @@
 #include <map>
 #include <optional>
 
-#include "platform/export.h"
-
 // Pages from `start` up to, but without, `end`.
 struct ar_page_range {
   uint64_t start = 0;
@@ -23,7 +21,7 @@ struct ar_run : ar_page_range {
 };
 
 // Allocations are cut one behind the other from the *current* run, so that writes stay sequential.
-class TRELVIK_EXPORT ar_run_cache {
+class ar_run_cache {
  public:
   // Shorter runs are not worth a seek.
   static constexpr uint32_t kMinPages = 256;

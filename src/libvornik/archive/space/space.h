@@ -20,7 +20,6 @@
 #include "libvornik/archive/record.h"
 #include "libvornik/archive/space/run_cache.h"
 #include "libvornik/base/time_stat.h"
-#include "platform/export.h"
 
 struct pagevec;
 
@@ -41,7 +40,7 @@ struct ar_compaction {
   kiv_co_waitqueue waiters;
 };
 
-class TRELVIK_EXPORT ar_space {
+class ar_space {
  public:
   // `written` is told the bytes of each `ar_space_alloc_and_write`, under the write mutex; its
   // result is that call's.

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "libvornik/archive/record.h"
-#include "platform/export.h"
 
 // Gives the write error, AR_ERR_READ_ONLY, or the failure to get the current key. The first call
 // may upgrade the format and commit, so the caller is in no transaction and holds no commit lock.
-TRELVIK_EXPORT int archive_check_write_allowed(archive* ar);
+int archive_check_write_allowed(archive* ar);

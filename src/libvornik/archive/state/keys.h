@@ -12,7 +12,6 @@
 #include "libkiv_io/locks.h"
 #include "libvornik/archive/format/header.h"
 #include "libvornik/encryption.h"
-#include "platform/export.h"
 
 // Encrypts the maps, and is the one that passwords open.
 inline constexpr uint32_t AR_FIRST_KEY = 1;
@@ -122,7 +121,7 @@ int ar_refuse_without_engine(archive* ar, const char* action);
 
 // The key of that number: AR_ERR_PASSWORD_REQUIRED if nothing that was given opens it,
 // AR_ERR_INVALID_PARAMS if no engine could, AR_ERR_CORRUPTED if the archive has no such key.
-TRELVIK_EXPORT int archive_encr_get_key(archive* ar, uint32_t key_id, ar_key_ref* key);
+int archive_encr_get_key(archive* ar, uint32_t key_id, ar_key_ref* key);
 
 // What encryption adds to a segment at most; 0 without an algorithm. The write admission has
 // opened the current key.

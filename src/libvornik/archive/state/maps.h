@@ -5,7 +5,6 @@
 #include <functional>
 
 #include "libvornik/archive/record.h"
-#include "platform/export.h"
 
 struct lsm;
 struct lsm_umap;
@@ -13,7 +12,7 @@ struct lsm_notary_map;
 struct lsm_space_hooks;
 
 // The pointers are null until the open has made the maps, and then live until `archive_free`.
-class TRELVIK_EXPORT ar_maps {
+class ar_maps {
  public:
   ar_maps() = default;
   ar_maps(const ar_maps&) = delete;

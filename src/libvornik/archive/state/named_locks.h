@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "libkiv_io/waits.h"
-#include "platform/export.h"
 
 class ar_lock;
 
@@ -21,7 +20,7 @@ class ar_lock_table {
 
 // The exclusive hold of a key, from construction (which waits, fairly, and never fails) to the end
 // of the scope or `ar_unlock`. It copies the key. Not recursive.
-class TRELVIK_EXPORT ar_lock {
+class ar_lock {
  public:
   ar_lock(ar_lock_table& table, std::string_view key);
   ar_lock(ar_lock_table& table, uint64_t id);

@@ -8,7 +8,6 @@
 #include "libvornik/archive/record.h"
 #include "libvornik/base/time_stat.h"
 #include "libvornik/statistics.h"
-#include "platform/export.h"
 
 // For how long each stage was busy, in microseconds.
 struct ar_stage_times {
@@ -19,7 +18,7 @@ struct ar_stage_times {
 };
 
 // The busiest stage, if it was busy for more than half of `elapsed`; else the source.
-TRELVIK_EXPORT ar_bottleneck ar_find_bottleneck(const ar_stage_times& busy, uint64_t elapsed);
+ar_bottleneck ar_find_bottleneck(const ar_stage_times& busy, uint64_t elapsed);
 
 // The member `statistics` of an archive.
 class ar_statistics {

@@ -9,7 +9,6 @@
 
 #include "libkiv_io/waits.h"
 #include "libvornik/archive/record.h"
-#include "platform/export.h"
 
 // What all archives of the program have open and queued. Items and segments keep their own counts,
 // and call `archive_write_unthrottle` when one has gone down.
@@ -20,9 +19,9 @@ struct ar_open_stats {
   uint64_t delayed_bytes = 0;  // In shared segments that are still being filled.
   uint64_t segment_bytes = 0;  // Changed by `archive_write_queue_account` alone.
 };
-extern TRELVIK_EXPORT ar_open_stats ar_global_stats;
+extern ar_open_stats ar_global_stats;
 
-class TRELVIK_EXPORT ar_throttle {
+class ar_throttle {
  public:
   // `flush_items` hands on what the archive's items hold, without waiting for it to be written. It
   // is called with the transaction lock held for writing.

@@ -9,9 +9,8 @@
 
 #include "libkiv_io/locks.h"
 #include "libvornik/archive/record.h"
-#include "platform/export.h"
 
-class TRELVIK_EXPORT ar_transactions {
+class ar_transactions {
  public:
   explicit ar_transactions(const ar_io& io) : io_(io) {}
 
@@ -50,9 +49,9 @@ inline bool ar_in_transaction(const archive* ar) {
 
 inline void ar_transaction_start(archive* ar) { ar->transactions->transaction_lock.lock_shared(); }
 // A negative `result` becomes the write error; a positive one is a fatal report.
-TRELVIK_EXPORT void ar_transaction_finish_readonly(archive* ar, int result);
+void ar_transaction_finish_readonly(archive* ar, int result);
 // The same, and the header is dirty.
-TRELVIK_EXPORT void ar_transaction_finish(archive* ar, int result);
+void ar_transaction_finish(archive* ar, int result);
 
 // A transaction for a scope. One that is left without `finish` was a refusal: it marks nothing.
 //
@@ -83,8 +82,8 @@ class ar_transaction {
 };
 
 // Waits for the running transactions and keeps new ones out.
-TRELVIK_EXPORT void ar_commit_start(archive* ar);
-TRELVIK_EXPORT void ar_commit_finish(archive* ar);
+void ar_commit_start(archive* ar);
+void ar_commit_finish(archive* ar);
 
 // The same for a scope.
 class ar_commit_locks {

@@ -8,8 +8,6 @@
 #include <filesystem>
 #include <string_view>
 
-#include "platform/export.h"
-
 namespace {
 
 std::string share;
@@ -23,7 +21,7 @@ PretendedShare::PretendedShare(const std::string& folder) {
 PretendedShare::~PretendedShare() { share.clear(); }
 
 // Takes the place of the C library's, for the libraries too.
-extern "C" TRELVIK_EXPORT int statfs(const char* path, struct statfs* status) noexcept {
+extern "C" int statfs(const char* path, struct statfs* status) noexcept {
   if (syscall(SYS_statfs, path, status) != 0) return -1;
   if (!share.empty() && std::string_view(path).starts_with(share))
     status->f_type = SMB2_SUPER_MAGIC;
