@@ -83,7 +83,7 @@ CO_TEST(ArchiveFiles, ResparseSparesFreedSpaceAndWhatAMergeHasReserved) {
   space.deallocated += 300UL * AR_PAGE_SIZE;
   ASSERT_EQ(ar->space->load(space), 0);
   ASSERT_EQ(lsm_umap_add(ar->maps->unused, first, first + 300, true), 0);
-  ASSERT_EQ(ar_space_free(ar, first + 300, 100), 0);
+  ASSERT_EQ(ar_space_free(ar, {first + 300, first + 400}), 0);
   ar->transactions->mark_dirty();
   ASSERT_EQ(ar.Close(), 0);
 

@@ -53,7 +53,7 @@ int ar_segment_delete(archive* ar, uint64_t segment_id, const segment_info& info
   int result = lsm_segment_del(ar->maps->segments, segment_id);
   if (result == 0 && info.has_hash())
     result = dedup_map_del(ar->maps->dedup, info.hash, segment_id);
-  return result < 0 ? result : ar_space_free(ar, info.first_page, info.pages);
+  return result < 0 ? result : ar_space_free(ar, {info.first_page, info.first_page + info.pages});
 }
 
 int ar_reference_segments(archive* ar, uint64_t data_id) {

@@ -74,7 +74,8 @@ int flush_changes(archive* ar) {
 int unuse_cur_hdr(archive* ar) {
   const ar_ci& current = ar->position->committed;
   if (current.hdr_offs == ar->position->first_hdr_offs) return 0;
-  return ar_space_free(ar, current.hdr_offs / AR_PAGE_SIZE, current.hdr_length / AR_PAGE_SIZE);
+  return ar_space_free(ar, {current.hdr_offs / AR_PAGE_SIZE,
+                            (current.hdr_offs + current.hdr_length) / AR_PAGE_SIZE});
 }
 
 // Merges may go on writing, but none installs its tree, and so none takes or frees space.

@@ -111,7 +111,7 @@ CO_TEST(ArchiveCommit, WhatARunningMergeHasWrittenIsNotLostInACrash) {
     EXPECT_TRUE(SpaceAddsUp(ar));
     const uint64_t copy = kind == Storage::kFolder ? AR_PAGE_SIZE : 0;  // Of the commit page.
     EXPECT_EQ(ar->space->unused_bytes(), 3 * AR_PAGE_SIZE + copy);
-    EXPECT_EQ(ar_reuse(ar, start, 3, false), 0);  // The map has them too.
+    EXPECT_EQ(ar_reuse(ar, {start, start + 3}, false), 0);  // The map has them too.
     ar.Abandon();
   }
 }

@@ -34,9 +34,14 @@ lsm_space_hooks space_hooks(archive* ar) {
             ar->throttle->throttle_tree();
             return ar_space_alloc_and_write(ar, pages, true, AR_SPACE_META);
           },
-      .persist = [ar](uint64_t page,
-                      uint32_t count) { return ar_space_persist(ar, page, page + count); },
-      .free = [ar](uint64_t page, uint32_t count) { return ar_space_free(ar, page, count); },
+      .persist =
+          [ar](uint64_t page, uint32_t count) {
+            return ar_space_persist(ar, {page, page + count});
+          },
+      .free =
+          [ar](uint64_t page, uint32_t count) {
+            return ar_space_free(ar, {page, page + count});
+          },
       .merge_fini =
           [ar](int result) {
             if (result == 0) ar->transactions->mark_dirty();

@@ -40,7 +40,9 @@ int ar_ci_preallocate(archive* ar, uint64_t* offset) {
   if (const int result = ar_space_allocate_tail(ar, 1, &page)) return result;
   *offset = page * AR_PAGE_SIZE;
   vol_preallocate(ar->io.get(), *offset + AR_PAGE_SIZE);
-  return ar_ci_is_to_be_freed(ar) ? ar_space_free(ar, ar->position->ci_offs / AR_PAGE_SIZE, 1) : 0;
+  if (!ar_ci_is_to_be_freed(ar)) return 0;
+  const uint64_t old_page = ar->position->ci_offs / AR_PAGE_SIZE;
+  return ar_space_free(ar, {old_page, old_page + 1});
 }
 
 int ar_ci_preallocate_commit(archive* ar, uint64_t* offset) {

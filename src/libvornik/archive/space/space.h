@@ -158,16 +158,16 @@ class ar_space {
   } stats_;
 };
 
-// The next four need the write mutex. Each gives the first page of the range.
-
-// Reserves and persists.
+// Allocating needs the write mutex, and gives the first page of the range.
+//
+// `ar_space_allocate` and `ar_space_allocate_tail` reserve a range and persist it;
+// `ar_space_preallocate` and `ar_space_preallocate_notail` only reserve it.
 inline int ar_space_allocate(archive* ar, uint32_t pages, uint8_t kind, uint64_t* start) {
   return ar->space->allocate(pages, kind, start);
 }
 inline int ar_space_allocate_tail(archive* ar, uint32_t pages, uint64_t* start) {
   return ar->space->allocate_tail(pages, start);
 }
-// Only reserves.
 inline int ar_space_preallocate(archive* ar, uint32_t pages, uint8_t kind, uint64_t* start) {
   return ar->space->preallocate(pages, kind, start);
 }
@@ -176,16 +176,12 @@ inline int ar_space_preallocate_notail(archive* ar, uint32_t pages, uint64_t* st
 }
 
 // Exactly a range that was reserved.
-inline int ar_space_persist(archive* ar, uint64_t start, uint64_t end) {
-  return ar->space->persist({start, end});
-}
+inline int ar_space_persist(archive* ar, ar_page_range range) { return ar->space->persist(range); }
 // What lies beyond the archive's end is ignored.
-inline int ar_space_free(archive* ar, uint64_t start, uint64_t pages) {
-  return ar->space->free({start, start + pages});
-}
+inline int ar_space_free(archive* ar, ar_page_range range) { return ar->space->free(range); }
 // Takes a range of one kind out of the unused space without reserving it.
-inline int ar_reuse(archive* ar, uint64_t start, uint32_t pages, bool deallocated) {
-  return ar->space->reuse({start, start + pages}, deallocated);
+inline int ar_reuse(archive* ar, ar_page_range range, bool deallocated) {
+  return ar->space->reuse(range, deallocated);
 }
 
 // Places stamped pages, which then carry their offsets, and queues them for writing. Takes the
@@ -215,9 +211,7 @@ inline void ar_space_start_chain(archive* ar) { ar->space->start_chain(); }
 // Starts looking for reusable space in the background, if that may find any.
 inline void ar_space_cache_populate(archive* ar) { ar->space->cache_populate(); }
 // Forgets that a range is reusable. The caller holds the allocator's mutex.
-inline void ar_space_cache_drop(archive* ar, uint64_t start, uint64_t end) {
-  ar->space->cache_drop({start, end});
-}
+inline void ar_space_cache_drop(archive* ar, ar_page_range range) { ar->space->cache_drop(range); }
 
 // The end of the data area with all that is reserved.
 inline uint64_t ar_preallocated_file_size(const archive* ar) {

@@ -110,16 +110,16 @@ CO_TEST(Space, ReservedPagesAreGivenToNobodyElseThoughTheMapShowsThemAsUnused) {
   TestArchive ar(storage, kRewrite);
   const ar_page_range first = Reserve(ar, 300);
   const ar_page_range second = Reserve(ar, 300);
-  ASSERT_EQ(ar_space_persist(ar, second.start, second.end), 0);
+  ASSERT_EQ(ar_space_persist(ar, second), 0);
   EXPECT_EQ(ar->space->unused_bytes(), 300 * AR_PAGE_SIZE);
-  ASSERT_EQ(ar_space_free(ar, second.start, 1'000'000), 0);  // It is cut at the end.
+  ASSERT_EQ(ar_space_free(ar, {second.start, 1'000'000}), 0);  // It is cut at the end.
   EXPECT_THAT(ar->space->unreserved({100, 700}), testing::ElementsAre(ar_page_range{300, 700}));
 
   ASSERT_EQ(archive_commit(ar), 0);
   EXPECT_EQ(WriteRawPages(ar, 10).start, second.start);
-  ASSERT_EQ(ar_space_persist(ar, first.start, first.end), 0);
+  ASSERT_EQ(ar_space_persist(ar, first), 0);
   EXPECT_EQ(ar->space->unused_bytes(), 291 * AR_PAGE_SIZE);  // With the copy of the commit page.
-  ASSERT_EQ(ar_space_free(ar, first.start, first.pages()), 0);
+  ASSERT_EQ(ar_space_free(ar, first), 0);
 }
 
 CO_TEST(Space, ANewChainUsesNothingOfTheOldOnes) {
@@ -138,9 +138,9 @@ CO_TEST(Space, FreeingTwiceIsAnErrorThatSticks) {
   const TestStorage storage;
   TestArchive ar(storage, kRewrite);
   const ar_page_range run = FreedRun(ar);
-  EXPECT_EQ(ar_space_free(ar, run.end - 1, 2), AR_ERR_CORRUPTED);
-  EXPECT_EQ(ar_reuse(ar, run.end - 1, 2, false), AR_ERR_CORRUPTED);
-  EXPECT_EQ(ar_reuse(ar, run.start, 2, true), AR_ERR_CORRUPTED);
+  EXPECT_EQ(ar_space_free(ar, {run.end - 1, run.end + 1}), AR_ERR_CORRUPTED);
+  EXPECT_EQ(ar_reuse(ar, {run.end - 1, run.end + 1}, false), AR_ERR_CORRUPTED);
+  EXPECT_EQ(ar_reuse(ar, {run.start, run.start + 2}, true), AR_ERR_CORRUPTED);
   EXPECT_EQ(ar.Close(), AR_ERR_CORRUPTED);
 }
 

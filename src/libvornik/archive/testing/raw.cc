@@ -61,7 +61,7 @@ ar_page_range WriteRawPages(archive* ar, uint32_t count) {
 void FreeRawPages(archive* ar, ar_page_range range) {
   ar_transaction transaction(ar);
   count_data(ar, -static_cast<int64_t>(range.pages()));
-  EXPECT_EQ(transaction.finish(ar_space_free(ar, range.start, range.pages())), 0);
+  EXPECT_EQ(transaction.finish(ar_space_free(ar, range)), 0);
 }
 
 int AddRawEntries(archive* ar, uint32_t first, uint32_t count) {

@@ -128,7 +128,9 @@ const Damage kDamages[] = {
      [](Patient& p) { return link_map_add(p.ar->maps->links, p.version.data_id, 1, "ghost"); },
      "hard link \"ghost\" of slice 1", nullptr},
     {"a page both used and unused",
-     [](Patient& p) { return ar_space_free(p.ar, p.segment.first_page + 1, 1); },
+     [](Patient& p) {
+       return ar_space_free(p.ar, {p.segment.first_page + 1, p.segment.first_page + 2});
+     },
      "of item \"victim\" and to unused space", nullptr},
     {"a page that nothing owns",
      [](Patient& p) {
