@@ -26,9 +26,10 @@ struct bufqueue {
   std::uint32_t limit = NO_LIMIT;
   // The least room that is allocated for copied data, so that small appends share a segment.
   std::uint32_t chunk_size = 1024;
-  // Called after bytes were added. Like the next, it may only wake somebody, not touch the queue.
+  // Called after bytes were added. It may only wake somebody, not touch the queue.
   std::function<void()> data_ready;
-  // Called after bytes were removed, if the queue is below its limit then.
+  // Called after bytes were removed, if the queue is below its limit then. It may only wake
+  // somebody, not touch the queue.
   std::function<void()> write_space;
 
   // The rest is the runtime's.

@@ -11,8 +11,9 @@
 #include "libkiv_stats/registry.h"
 #include "platform/export.h"
 
-// One whole text; the second has the present time behind every value.
+// One whole text.
 TRELVIK_EXPORT void kiv_stats_serialize_all(kiv_stats_registry* registry, bufqueue& output);
+// The same with the present time behind every value.
 TRELVIK_EXPORT void kiv_stats_serialize_all_timestamp(kiv_stats_registry* registry,
                                                       bufqueue& output);
 

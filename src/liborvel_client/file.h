@@ -16,7 +16,7 @@ struct bufqueue;
 struct orvel_client;
 struct orvel_file;
 
-// The mode of orvel_file_open: one of the first two, and any of the others.
+// The mode of orvel_file_open: kOrvelOpenRead or kOrvelOpenWrite, and any of the others.
 inline constexpr int kOrvelOpenRead = 0;
 inline constexpr int kOrvelOpenWrite = 1;
 inline constexpr int kOrvelOpenReplaceLocks = 0x100;  // Under version 2 -38 for a writer.
@@ -83,11 +83,12 @@ TRELVIK_EXPORT int orvel_file_pread(orvel_file* file, uint64_t offset, int size,
 TRELVIK_EXPORT int orvel_file_punch_holes(orvel_file* file, int count,
                                           const orvel_punch_range* ranges);
 
-// A read handle has level kOrvelLockRead only, a write handle the other two; all else is -30. A
-// raise that fails is dropped; a lowering that fails is made up for in the background.
+// A read handle has level kOrvelLockRead only, a write handle kOrvelLockWrite or
+// kOrvelLockExclusive; all else is -30. A raise that fails is dropped; a lowering that fails is
+// made up for in the background.
 //
 // Version 2 has no levels: the exclusive one tells readers that the file changes (-22 if it is not
-// known whether they were told), and the other two do nothing.
+// known whether they were told), and every other does nothing.
 TRELVIK_EXPORT int orvel_file_change_lock_level(orvel_file* file, int level);
 
 // What the gateway has confirmed: appended bytes count once they are on its disk. Only a proxy

@@ -14,7 +14,7 @@
 struct orvel_client;
 struct orvel_file;
 
-// These two also wait while the file is locked.
+// Enabling and joining also wait while the file is locked.
 TRELVIK_EXPORT int orvel_file_enable_replication(orvel_client* client, const std::string& path,
                                                  const std::string& slave_addr,
                                                  const std::string& slave_id);

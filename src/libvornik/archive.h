@@ -126,9 +126,9 @@ enum ar_meta_key : uint32_t {
 };
 inline constexpr std::size_t AR_MAX_META_LENGTH = 256;
 
-// These two are AR_ERR_READ_ONLY on any other archive. A null `value` is the empty one, and a long
-// one is cut.
+// AR_ERR_READ_ONLY on any other archive.
 TRELVIK_EXPORT int archive_set_compr_lvl(archive* ar, uint8_t level);
+// AR_ERR_READ_ONLY on any other archive. A null `value` is the empty one, and a long one is cut.
 TRELVIK_EXPORT int archive_set_meta(archive* ar, uint32_t key, const char* value);
 
 TRELVIK_EXPORT void archive_set_dedup(archive* ar, bool enabled);
@@ -139,7 +139,8 @@ TRELVIK_EXPORT void archive_set_hash_window_width(archive* ar, uint32_t bytes); 
 TRELVIK_EXPORT void archive_set_hash_window_step(archive* ar, uint32_t bytes);   // At least 1.
 TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);           // 1 to 16.
 
-// Settings for any time. Opening an existing archive replaces the first three by its own.
+// Settings for any time. Opening an existing archive replaces its order of names, its split size
+// and its reuse delay by its own.
 
 // Names are ordered as plain bytes instead of as paths. The archive must have no names yet.
 TRELVIK_EXPORT void archive_set_plain_sort(archive* ar);

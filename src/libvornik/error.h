@@ -75,8 +75,8 @@ struct ar_error {
 TRELVIK_EXPORT ar_error* ar_error_init(ar_error* error);
 TRELVIK_EXPORT void ar_error_fini(ar_error* error);
 
-// Both leave `source` empty and accept a null `destination`. The first replaces what the
-// destination holds, the second lets it win.
+// Both leave `source` empty and accept a null `destination`. `ar_error_move` replaces what the
+// destination holds, `ar_error_test_and_set` lets it win.
 TRELVIK_EXPORT void ar_error_move(ar_error* destination, ar_error* source);
 TRELVIK_EXPORT void ar_error_test_and_set(ar_error* destination, ar_error* source);
 

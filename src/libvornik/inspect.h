@@ -53,8 +53,8 @@ struct ar_dump_request {
   ar_progress* progress = nullptr;  // Starts again with each volume.
   uint32_t first_volume = 0;
   uint32_t last_volume = 0;
-  uint64_t offset = 0;  // These two only for a single volume.
-  uint64_t length = 0;  // 0: to the end.
+  uint64_t offset = 0;  // Only for a single volume.
+  uint64_t length = 0;  // Only for a single volume; 0: to the end.
   uint32_t flags = 0;
 };
 

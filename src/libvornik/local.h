@@ -71,14 +71,14 @@ TRELVIK_EXPORT int ar_io_convert_sys_err(kiv_sys_result result, const char* oper
 
 // A counted copy, whose end releases the token; null for no token.
 TRELVIK_EXPORT std::shared_ptr<const ar_io_token> ar_io_token_create(const ar_io_token* token);
-// This host acts in nobody else's name: the first gives 0 and a null `undo`, the second does
+// This host acts in nobody else's name: impersonating gives 0 and a null `undo`, undoing it does
 // nothing.
 TRELVIK_EXPORT int ar_io_impersonate_token(const ar_io_token* token, const std::string& path,
                                            void** undo, ar_error* error);
 TRELVIK_EXPORT void ar_io_undo_impersonate_token(const ar_io_token* token, void* undo);
 
 // How descriptors are opened, closed and locked, for a program that keeps track of its own. `open`
-// is called on a worker, the other two in a coroutine.
+// is called on a worker, `close` and `lock` in a coroutine.
 struct ar_safe_posix_calls {
   decltype(&kiv_sync_open) open = kiv_sync_open;
   decltype(&kiv_co_file_close_fd) close = kiv_co_file_close_fd;

@@ -21,7 +21,8 @@
 
 struct kiv_stats_registry;
 
-// In a coroutine. The first four arguments are the client library's, and reach it unchanged.
+// In a coroutine. `storage_type`, `settings`, `value` and `location` reach the client library
+// unchanged.
 // KIV_ERR_NOT_SUPPORTED without the library; KIV_ERR_INVALID_PARAMS if it refuses the location.
 TRELVIK_EXPORT int ar_io_open_murel_dir(uint32_t storage_type, void* settings, uint32_t value,
                                         const std::string& location, ar_io_dir** dir,

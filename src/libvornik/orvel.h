@@ -75,7 +75,7 @@ TRELVIK_EXPORT int ar_orvel_is_deleted(ar_io_dir* dir, const std::string& name, 
 TRELVIK_EXPORT ar_io_orvel_timeouts& ar_io_orvel_get_dir_timeout(ar_io_dir* dir);
 TRELVIK_EXPORT ar_io_orvel_timeouts& ar_io_orvel_get_file_timeout(ar_io_file* file);
 
-// Set all six of the defaults, or of a handle; null takes every deadline away.
+// Set all the defaults, or all time-outs of a handle; null takes every deadline away.
 TRELVIK_EXPORT void ar_io_orvel_set_ops_timeout(const ar_io_orvel_timeouts* timeouts);
 TRELVIK_EXPORT void ar_io_orvel_set_dir_ops_timeout(ar_io_dir* dir,
                                                     const ar_io_orvel_timeouts* timeouts);

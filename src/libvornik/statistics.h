@@ -14,7 +14,7 @@ struct ar_space_usage {
   uint64_t data = 0;         // The pages of all segments.
   uint64_t deallocated = 0;  // Takes no room on the storage.
   uint64_t unused = 0;       // Freed, and still takes room.
-  uint64_t total = 0;        // The sum of these four.
+  uint64_t total = 0;        // `meta`, `data`, `deallocated` and `unused`.
   uint64_t compressed = 0;   // What `data` would be without deduplication.
   uint64_t user = 0;         // The stored bytes as they were given.
 };

@@ -93,10 +93,10 @@ struct orvel_client : poisoned_when_freed {
 
   orvel_route route;
 
-  // The first connection sets both, for good.
+  // The first connection sets `caps` and `protocol`, for good.
   orvel_srv_caps caps{.dirlistex = true};
   std::unique_ptr<orvel_protocol> protocol;
-  // How it gets the second, since the versions lie above the code that connects.
+  // How it gets `protocol`, since the versions lie above the code that connects.
   std::unique_ptr<orvel_protocol> (*make_protocol)(orvel_client&, const orvel_srv_info&) = nullptr;
 
   unsigned open_files = 0;

@@ -13,7 +13,7 @@ inline constexpr uint32_t kMsrRequestMagic = 0x46505046;
 inline constexpr uint32_t kMsrServiceMagic = 0x53564300;
 inline constexpr uint32_t kMsrLinkMagic = 0x5356434C;  // Concerns one link, and has no `seq`.
 
-// The function numbers of the last two kinds.
+// The function numbers of service and link frames.
 inline constexpr uint16_t kMsrHeartbeat = 0;
 inline constexpr uint16_t kMsrNop = 1;
 inline constexpr uint16_t kMsrSetResponse = 2;

@@ -95,8 +95,8 @@ struct msr_session {
   const char* (*fn_name)(uint16_t fn_id) = nullptr;  // For the two sets of statistics.
   std::unique_ptr<msr_stat> stat;
   std::unique_ptr<msr_stat> istat;  // A client, which serves no requests, has none.
-  uint64_t bytes_sent = 0;          // These two until the statistics take them.
-  uint64_t bytes_received = 0;
+  uint64_t bytes_sent = 0;          // Until the statistics take them.
+  uint64_t bytes_received = 0;      // Until the statistics take them.
 
   mutable msr_troubles troubles;  // Like a log, it is also written by those who only look.
 

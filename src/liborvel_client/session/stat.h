@@ -23,9 +23,9 @@ struct msr_stat {
   kiv_stats_registry* registry = nullptr;
   kiv_stats_metric* errors = nullptr;
   kiv_stats_metric* latencies = nullptr;
-  kiv_stats_metric* sent_bytes = nullptr;  // These two in an egress set only.
-  kiv_stats_metric* received_bytes = nullptr;
-  std::vector<kiv_stats_metric_ptr> owned;  // Empty in a clone.
+  kiv_stats_metric* sent_bytes = nullptr;      // In an egress set only.
+  kiv_stats_metric* received_bytes = nullptr;  // In an egress set only.
+  std::vector<kiv_stats_metric_ptr> owned;     // Empty in a clone.
 
   // Of a clone.
   std::map<uint16_t, block> blocks;

@@ -1,5 +1,5 @@
 // What comparing names without regard to case needs beyond ASCII, which callers handle themselves.
-// The order of stored names rests on both functions, so neither may ever change.
+// The order of stored names rests on these functions, so none may ever change.
 #pragma once
 
 #include <cstddef>

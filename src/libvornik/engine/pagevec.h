@@ -45,7 +45,7 @@ void pagevec_init(pagevec* vec, ar_io* io);
 void pagevec_reserve(pagevec* vec, uint32_t count);
 void pagevec_add(pagevec* vec, ar_page_ref page);
 
-// Filling. These give 0 or AR_ERR_NO_MEMORY, and all but the first need an empty vector.
+// Filling. These give 0 or AR_ERR_NO_MEMORY, and all but `pagevec_resize` need an empty vector.
 
 // Drops pages from the end, or adds new ones.
 int pagevec_resize(pagevec* vec, uint32_t count);

@@ -1,4 +1,4 @@
-// The metrics of object storage. Without a registry both functions do nothing.
+// The metrics of object storage. Without a registry nothing here does anything.
 #pragma once
 
 #include <cstdint>

@@ -36,7 +36,8 @@ inline std::string lsm_alloc_item_name_key(uint32_t slice_id, ar_name name) {
 std::string lsm_alloc_item_meta_val(const ar_streams_info& streams, const ar_user_value& user_value,
                                     uint64_t notary_id);
 
-// For what an iterator gives, which the tree has checked. The last two each fill their half.
+// For what an iterator gives, which the tree has checked. Into an `ar_item_info`, key and value
+// each fill their half.
 ar_item_key lsm_key2item_info_nocopy(lsm_kv key);
 void lsm_key2item_info(lsm_kv key, ar_item_info* info);
 void lsm_val2item_info(lsm_kv value, ar_item_info* info);

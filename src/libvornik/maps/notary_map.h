@@ -68,8 +68,9 @@ int lsm_notary_map_state_load(lsm_notary_map* map, const lsm_notary_state& state
 
 // Files a hash in the open tree, with one reference.
 int lsm_notary_item_add(lsm_notary_map* map, std::span<const uint8_t> hash, uint64_t* item_id);
-// AR_ERR_INTERNAL from these two if the item's node is not there.
+// AR_ERR_INTERNAL if the item's node is not there.
 int lsm_notary_item_add_ref(lsm_notary_map* map, uint64_t item_id);
+// AR_ERR_INTERNAL if the item's node is not there.
 int lsm_notary_item_query(lsm_notary_map* map, uint64_t item_id, std::span<uint8_t> hash);
 // Drops a reference. An open tree that loses its last is gone, and its ids are given again.
 int lsm_notary_item_del(lsm_notary_map* map, uint64_t item_id);

@@ -29,7 +29,7 @@ inline lsm_seg_hdr lsm_init_seg_hdr(uint32_t seq, bool directory, uint8_t id) {
   return {.magic = directory ? LSM_DIR_MAGIC : LSM_LEAF_MAGIC, .payload = {}, .seq = seq, .id = id};
 }
 
-// All three take LSM_NODE_HEADER_SIZE bytes, and check nothing.
+// `bytes` are LSM_NODE_HEADER_SIZE, and nothing is checked.
 void lsm_seg_hdr_to_bytes(const lsm_seg_hdr& header, uint8_t* bytes);
 lsm_seg_hdr lsm_seg_hdr_from_bytes(const uint8_t* bytes);
 // Prints `prefix` and a JSON member on standard output.

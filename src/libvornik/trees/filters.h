@@ -65,6 +65,7 @@ int lsm_golomb_merge_flush(lsm& tree, lsm_merge_state& state);
 // The others need the tree's lock held for writing.
 void lsm_golomb_merge_finish(lsm& tree, lsm_merge_state& state);
 int lsm_golomb_move(lsm& tree, int from, int to);
-// These two free the pages too.
+// Frees the level's pages too.
 int lsm_golomb_ctree_free(lsm& tree, int level);
+// Frees the pages of all levels too.
 int lsm_golomb_clean(lsm& tree);

@@ -199,10 +199,12 @@ int lsm_sb_read(lsm& tree, std::span<const uint8_t> bytes);
 // Decrypts such a c0, if there is one. Insertions and look-ups do it first.
 int lsm_delayed_decrypt(lsm& tree);
 
-// Figures. The first two leave out what is in memory.
+// Figures.
 
+// Size and number of entries, without what is in memory.
 uint64_t lsm_get_tree_sz(const lsm& tree);
 uint64_t lsm_get_tree_nr(const lsm& tree);
+
 inline lsm_rd_stats* lsm_get_rd_stats(lsm& tree) { return &tree.rd_stats; }
 inline uint64_t* lsm_get_wr_stats(lsm& tree) { return &tree.wr_pages; }
 void lsm_stats_dump(int log_level, const lsm& tree);

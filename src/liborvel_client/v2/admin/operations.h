@@ -41,8 +41,9 @@ int orvel_v2_file_join_to_slave_replica(orvel_client& client,
 int orvel_v2_file_open_replica(orvel_client& client, const orvel_req_open_replica& request,
                                orvel_file*& file);
 
-// These two fill in the handle.
+// Fills in the request's handle.
 int orvel_v2_file_pread_hash(orvel_file& file, orvel_req_pread_hash request, orvel_hash& hash);
+// Fills in the request's handle.
 int orvel_v2_file_replica_advance_offset(orvel_file& file,
                                          orvel_req_replica_advance_offset request);
 

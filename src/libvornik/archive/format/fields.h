@@ -1,5 +1,6 @@
-// A layout is written down once, as calls `field(offset, value)`, and these two carry it out in
-// either direction. Numbers are big-endian; arrays of bytes are copied.
+// A layout is written down once, as calls `field(offset, value)`. `ar_field_writer` and
+// `ar_field_reader` carry it out in either direction. Numbers are big-endian; arrays of bytes are
+// copied.
 #pragma once
 
 #include <algorithm>

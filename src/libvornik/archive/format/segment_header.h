@@ -17,7 +17,7 @@ struct ar_segment_header {
   uint32_t body_size = 0;  // Compressed, then encrypted.
   uint32_t plain_size = 0;
   uint32_t key_id = 0;
-  // Pages of an older segment pass their own checksums; these two expose them.
+  // Pages of an older segment pass their own checksums; `segment_id` and `body_crc` expose them.
   uint64_t segment_id = 0;
   uint32_t body_crc = 0;
 };

@@ -6,7 +6,7 @@
 
 #include "libvornik/engine/io.h"
 
-// Both functions may wait and give 0 or an archive code: AR_ERR_NOT_SUPPORTED where the storage
+// `add` and `punch` may wait, and give 0 or an archive code: AR_ERR_NOT_SUPPORTED where the storage
 // cannot punch. Holes in a volume without a file, or behind a file's end, are dropped.
 class ar_hole_batch {
  public:

@@ -25,7 +25,7 @@ int ar_key_map_has_keys(archive* ar);
 // 1 and the user behind `after`, or the first if that is null; 0 if there is none.
 int ar_key_map_next_user(archive* ar, const std::string* after, std::string* user);
 
-// These three run inside the caller's transaction.
+// Changes run inside the caller's transaction.
 int ar_key_map_add(archive* ar, std::string_view entry, const std::vector<uint8_t>& record);
 int ar_key_map_del(archive* ar, std::string_view entry);
 int ar_key_map_copy(archive* destination, archive* source);

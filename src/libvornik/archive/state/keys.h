@@ -86,7 +86,7 @@ class ar_keys {
   void hold_password(const char* password, std::vector<uint8_t> wrapped_key);
   void hold_private_key(ar_named_pkey key);
 
-  // These need an engine. The two that unwrap do it on a worker.
+  // These need an engine. Unwrapping is done on a worker.
   int generate(uint8_t alg, ar_key_ref* key) const;
   int unwrap(const std::vector<uint8_t>& record, const char* password, ar_key_ref* key) const;
   int unwrap(const std::vector<uint8_t>& record, const ar_named_pkey& pkey, ar_key_ref* key) const;
@@ -112,7 +112,7 @@ class ar_keys {
 
   kiv_co_mutex mutex_;  // Held while a key is unwrapped, so that each is unwrapped once.
   std::map<uint32_t, ar_key_ref> ring_;
-  std::shared_ptr<pending_password> pending_;  // At most one of these two is held.
+  std::shared_ptr<pending_password> pending_;  // Not held together with `private_key_`.
   ar_named_pkey private_key_;
 };
 
