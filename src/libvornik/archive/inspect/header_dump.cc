@@ -120,7 +120,7 @@ int vols_print(Bytes item) {
 
 int find_and_print(archive* ar, uint32_t volume, uint64_t offset, ar_error* error) {
   ar_found_header header;
-  int result = ar_find_header(ar, false, volume, offset, header, error);
+  int result = ar_search_archive(ar, false, volume, offset, header, error);
   if (result == 0) return ar_dump_finish(archive_hdr_dump(ar, header));
   if (result > 0) result = AR_ERR_CORRUPTED;
   kiv_log(KIV_LOG_ERROR, "ar#%u: failed to open archive path=\"%s\", err=%d", ar->io->id,

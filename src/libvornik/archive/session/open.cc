@@ -176,7 +176,7 @@ int open_in_directory(archive* ar, const std::string& name, bool create, uint32_
   const kiv_co_ctx_scope cancelable(ar->io->context.get());
   if (const int result = vol_check_name(ar->io.get(), name, &ar->io->error)) return result;
   ar_found_header header;
-  const int found = ar_find_header(ar, create, volume, offset, header, &ar->io->error);
+  const int found = ar_search_archive(ar, create, volume, offset, header, &ar->io->error);
   if (found != 0) return found < 0 ? found : start_new_archive(ar);
   return load_archive(ar, header);
 }

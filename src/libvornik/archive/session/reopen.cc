@@ -18,11 +18,6 @@ int fail(const ar_io* io, int code, const std::string& what) {
   return code;
 }
 
-int open_volume(ar_io* io, ar_vol& vol) {
-  const int result = vol_open(io, &vol, false, &io->retry.error);
-  return result == 0 ? 0 : fail(io, result, kiv_format("failed to open volume %u", vol.index));
-}
-
 int lock_and_list(ar_io* io, std::vector<uint32_t>& volumes) {
   if (!ar_io_is_object_storage(io)) {
     ar_error details;
@@ -96,23 +91,22 @@ int __io_reopen(archive* ar) {
   std::vector<uint32_t> volumes;
   if (const int result = lock_and_list(io, volumes)) return result;
 
-  for (const uint32_t index : volumes) {
-    const int made = index == 0 ? 1 : vol_is_made(io, index, &io->retry.error);
-    if (made < 0) return fail(io, made, kiv_format("failed to look at volume %u", index));
-    if (made == 0) continue;
-    ar_vol_probe probe(io, index);
-    if (const int result = open_volume(io, probe.vol())) return result;
-    ar_scan scan;
-    if (const int result = ar_ci_scan(io, probe.vol(), AR_NO_OFFSET, scan, &io->retry.error)) {
-      return fail(io, result, kiv_format("failed to read volume %u", index));
-    }
-    if (!scan.newest) {
-      kiv_log(KIV_LOG_DEBUG, "ar#%u: reopen: failed to find checkpoint in volume %u", io->id,
-              index);
-      continue;
-    }
-    if (const int result = check_newest(ar, *scan.newest, index)) return result;
-    return index > vol_last(io)->index ? open_volume(io, *vol_last(io)) : 0;
+  ar_newest_ci newest;
+  const int found = ar_find_newest_ci(io, volumes, AR_NO_OFFSET, newest, &io->retry.error);
+  if (found < 0) {
+    const bool is_open = newest.volume->vol().file != nullptr;
+    return fail(io, found,
+                kiv_format("failed to %s volume %u", is_open ? "read" : "open", newest.index));
   }
-  return fail(io, AR_ERR_CORRUPTED, "archive header not found");
+  for (const uint32_t index : volumes) {
+    if (found == 0 && index == newest.index) break;
+    kiv_log(KIV_LOG_DEBUG, "ar#%u: reopen: failed to find checkpoint in volume %u", io->id, index);
+  }
+  if (found != 0) return fail(io, AR_ERR_CORRUPTED, "archive header not found");
+  if (const int result = check_newest(ar, *newest.scan.newest, newest.index)) return result;
+  if (newest.index <= vol_last(io)->index) return 0;
+  const int result = vol_open(io, vol_last(io), false, &io->retry.error);
+  return result == 0
+             ? 0
+             : fail(io, result, kiv_format("failed to open volume %u", vol_last(io)->index));
 }

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
@@ -43,6 +45,26 @@ CO_TEST(ArchiveReopen, AWriterGoesOnUnlessAnotherHasWritten) {
     ar.Reopen(AR_MODE_READONLY);
     EXPECT_EQ(CountRawEntries(ar), intruder ? 101 : 102);
   }
+}
+
+// As a writer removes it that is just opening the archive.
+CO_TEST(ArchiveReopen, ALeftOverThatIsRemovedMeanwhileIsPassedOver) {
+  const TestStorage storage;
+  BreakingShare share(storage);
+  TestArchive ar(share.get(), AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(16 << 10));
+  ASSERT_EQ(AddRawEntries(ar, 0, 1000), 0);
+  ar.Reopen(AR_MODE_READONLY);
+  const std::string left_over = "test-0900.qmrf";
+  std::filesystem::copy(storage.Path("test-0001.qmrf"), storage.Path(left_over));
+
+  share.judge = [&, broken = false, opened = 0](const FaultyDir::Call& call) mutable {
+    if (call.op == "read" && !std::exchange(broken, true)) {
+      return FaultyDir::Fate{.error = KIV_ERR_IO};
+    }
+    const bool is_gone = call.op == "open" && call.name == left_over && ++opened > 1;
+    return FaultyDir::Fate{.error = is_gone ? KIV_ERR_NOT_FOUND : KIV_ERR_OK};
+  };
+  EXPECT_EQ(CountRawEntries(ar), 1000);
 }
 
 // The writer is killed, or still at work.

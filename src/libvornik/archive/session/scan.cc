@@ -91,21 +91,9 @@ int scan_object(const ar_io* io, const ar_vol& object, ar_scan& scan, ar_error* 
   return 0;
 }
 
-ar_vol* known_volume(ar_io* io, uint32_t index) {
-  ar_vol* known = ar_io_is_object_storage(io) ? nullptr : vol_by_index(io, index);
-  // A file where the engine has made none yet is not the engine's.
-  return known != nullptr && known->is_new ? nullptr : known;
-}
-
-}  // namespace
-
-int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error) {
-  return converted(vol.file->ops.get_file_size(vol.file, size, error));
-}
-
-int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
-               ar_error* error) {
-  if (vol.index == ar_vol::kObject) return scan_object(io, vol, scan, error);
+// Goes backwards from `max_offset`.
+int scan_volume(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
+                ar_error* error) {
   if (const int result = ar_vol_size(vol, &scan.file_size, error)) return result;
 
   uint64_t end = std::min(scan.file_size, max_offset) / AR_PAGE_SIZE * AR_PAGE_SIZE;
@@ -133,6 +121,37 @@ int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan&
     if (result == 0) scan.newest = last_ci_in(io, buffer, vol.index, end);
   }
   return 0;
+}
+
+ar_vol* known_volume(ar_io* io, uint32_t index) {
+  ar_vol* known = ar_io_is_object_storage(io) ? nullptr : vol_by_index(io, index);
+  // A file where the engine has made none yet is not the engine's.
+  return known != nullptr && known->is_new ? nullptr : known;
+}
+
+// AR_ERR_FILE_NOT_FOUND also for a later file that is no volume.
+int open_listed(ar_io* io, ar_vol& vol, uint32_t index, ar_error* error) {
+  const int made = index == 0 ? 1 : vol_is_made(io, index, error);
+  if (made <= 0) return made < 0 ? made : AR_ERR_FILE_NOT_FOUND;
+  return vol_open(io, &vol, false, error);
+}
+
+}  // namespace
+
+int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error) {
+  return converted(vol.file->ops.get_file_size(vol.file, size, error));
+}
+
+int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
+               ar_error* error) {
+  const bool is_object = vol.index == ar_vol::kObject;
+  const int result =
+      is_object ? scan_object(io, vol, scan, error) : scan_volume(io, vol, max_offset, scan, error);
+  if (result == 0 && !scan.newest && scan.file_size != 0) {
+    kiv_log(KIV_LOG_WARNING, "ar#%u: no commit info found in vol %u \"%s\"", io->id,
+            is_object ? 0 : vol.index, vol.file->path.c_str());
+  }
+  return result;
 }
 
 int ar_read_pages(ar_io* io, uint64_t offset, uint32_t length, std::vector<uint8_t>& pages,
@@ -200,3 +219,20 @@ ar_vol_probe::ar_vol_probe(ar_io* io, uint32_t index)
       own_(ar_io_is_object_storage(io) ? ar_vol::kObject : index) {}
 
 int ar_vol_probe::close(ar_error* error) { return vol_close(&own_, error); }
+
+int ar_find_newest_ci(ar_io* io, std::span<const uint32_t> volumes, uint64_t max_offset,
+                      ar_newest_ci& newest, ar_error* error) {
+  for (const uint32_t index : volumes) {
+    ar_error details;
+    newest.index = index;
+    ar_vol& vol = newest.volume.emplace(io, index).vol();
+    int result = open_listed(io, vol, index, &details);
+    if (result == 0) result = ar_ci_scan(io, vol, max_offset, newest.scan, &details);
+    if (result == 0 && newest.scan.newest) return 0;
+    if (result == 0) result = newest.volume->close(&details);
+    if (result == 0 || (result == AR_ERR_FILE_NOT_FOUND && volumes.size() > 1)) continue;
+    ar_error_test_and_set(error, &details);
+    return result;
+  }
+  return 1;
+}

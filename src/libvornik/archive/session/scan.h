@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "libvornik/archive/format/commit_page.h"
@@ -16,8 +17,9 @@ struct ar_scan {
 };
 
 // Reads an open volume backwards from `max_offset`, or an open object 0 from its start, and looks
-// for the last CI page that is valid and lies where it says. To find none is no failure. A commit
-// page that ends at `max_offset` may be found by the copy behind it.
+// for the last CI page that is valid and lies where it says. To find none is no failure, and logged
+// unless the file is empty. A commit page that ends at `max_offset` may be found by the copy behind
+// it.
 int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
                ar_error* error);
 
@@ -55,3 +57,16 @@ class ar_vol_probe {
   ar_vol* const known_;
   ar_vol own_;
 };
+
+struct ar_newest_ci {
+  uint32_t index = 0;  // Of the volume that was searched last.
+  std::optional<ar_vol_probe> volume;
+  ar_scan scan;
+};
+
+// Looks for an archive's newest CI page in these volumes, one after the other. 0 with the first
+// that has any, and its file open; 1 if none has. A volume that is gone since it was listed is
+// passed over, since a writer that is just opening the archive may remove left-overs; one that is
+// searched alone must be there.
+int ar_find_newest_ci(ar_io* io, std::span<const uint32_t> volumes, uint64_t max_offset,
+                      ar_newest_ci& newest, ar_error* error);

@@ -187,41 +187,27 @@ int lock_and_list(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_err
                                      : lock_first_volume(io, create, volumes, error);
 }
 
-// The results of `ar_hdr_find`, and this one for a file without bytes.
-constexpr int kNoCommit = 1;
-constexpr int kEmpty = 2;
-
-// Empties the first volume if all it holds is a first commit that was cut short.
+// Empties the first volume if all it holds is a first commit that was cut short: 1, else 0.
 int clear_first_commit(ar_io* io, ar_error* error) {
-  if (ar_io_is_object_storage(io)) return kNoCommit;  // An object is whole or not there.
+  if (ar_io_is_object_storage(io)) return 0;  // An object is whole or not there.
   uint64_t size = 0;
   if (const int result = ar_vol_size(*vol_first(io), &size, error)) return result;
-  if (size > AR_FIRST_COMMIT_MAX_SIZE) return kNoCommit;
+  if (size > AR_FIRST_COMMIT_MAX_SIZE) return 0;
   std::vector<uint8_t> file;
   if (const int result = ar_read_pages(io, 0, size, file, error)) return result;
-  if (!ar_is_cut_short_first_commit(file)) return kNoCommit;
+  if (!ar_is_cut_short_first_commit(file)) return 0;
 
   int result = ar_io_trunc(io, 0, error);
-  if (result == AR_ERR_NOT_SUPPORTED) return kNoCommit;
+  if (result == AR_ERR_NOT_SUPPORTED) return 0;
   // After another crash, old pages must not lie among new ones.
   if (result == 0) result = ar_io_write_sync(io);
   if (result != 0) return result;
   kiv_log(KIV_LOG_INFO, "ar#%u: the first commit was cut short, the archive begins anew", io->id);
-  return kEmpty;
+  return 1;
 }
 
-int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
-            ar_error* error) {
+int load_commit(archive* ar, ar_vol& vol, ar_scan& scan, ar_found_header& header, ar_error* error) {
   ar_io* io = ar->io.get();
-  ar_scan scan;
-  if (const int result = ar_ci_scan(io, vol, max_offset, scan, error)) return result;
-  if (scan.file_size == 0) return kEmpty;
-  if (!scan.newest) {
-    kiv_log(KIV_LOG_WARNING, "ar#%u: no commit info found in vol %u \"%s\"", io->id,
-            ar_io_is_object_storage(io) ? 0 : vol.index, vol.file->path.c_str());
-    return kNoCommit;
-  }
-
   ar_ci ci = *scan.newest;
   if (const int result = check_found(io, ci)) return result;
   header.offset = ci.hdr_offs;
@@ -237,32 +223,29 @@ int find_in(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& head
   return read_header(io, ci, scan, header, error);
 }
 
-// AR_ERR_FILE_NOT_FOUND also for a later file that is no volume.
-int search_volume(archive* ar, uint32_t index, uint64_t max_offset, ar_found_header& header,
-                  ar_error* error) {
-  const int made = index == 0 ? 1 : vol_is_made(ar->io.get(), index, error);
-  if (made <= 0) return made < 0 ? made : AR_ERR_FILE_NOT_FOUND;
-  ar_vol_probe probe(ar->io.get(), index);
-  if (const int result = vol_open(ar->io.get(), &probe.vol(), false, error)) return result;
-  const int found = find_in(ar, probe.vol(), max_offset, header, error);
-  const int closed = probe.close(error);
-  return found < 0 || closed == 0 ? found : closed;
+// 1 if nothing but a missing or empty file was found, or one that could be emptied; else 0.
+int begins_anew(ar_io* io, int found, const ar_scan& scan, ar_error* error) {
+  if (found == AR_ERR_FILE_NOT_FOUND) return ar_io_is_object_storage(io) ? 1 : found;
+  if (found < 0) return found;
+  return scan.file_size == 0 ? 1 : clear_first_commit(io, error);
 }
 
 }  // namespace
 
 int ar_hdr_find(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
                 ar_error* error) {
-  return std::min(find_in(ar, vol, max_offset, header, error), kNoCommit);
+  ar_scan scan;
+  if (const int result = ar_ci_scan(ar->io.get(), vol, max_offset, scan, error)) return result;
+  return scan.newest ? load_commit(ar, vol, scan, header, error) : 1;
 }
 
-int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
-                   ar_found_header& header, ar_error* error) {
+int ar_search_archive(archive* ar, bool create, uint32_t volume, uint64_t offset,
+                      ar_found_header& header, ar_error* error) {
   ar_io* io = ar->io.get();
   header.is_chosen = volume != AR_ANY_VOLUME || offset != AR_NO_OFFSET;
   create = create && !ar_is_readonly(ar) && !header.is_chosen;
   if (const int result = lock_and_list(io, create, header.volumes, error)) return result;
-  const bool is_new = header.volumes == std::vector<uint32_t>{0};
+  create = create && header.volumes == std::vector<uint32_t>{0};
 
   const std::vector<uint32_t> searched =
       volume == AR_ANY_VOLUME ? header.volumes : std::vector<uint32_t>{volume};
@@ -271,27 +254,28 @@ int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
     return AR_ERR_INVALID_PARAMS;
   }
 
-  for (const uint32_t index : searched) {
-    ar_error details;
-    int result = search_volume(ar, index, offset, header, &details);
+  ar_newest_ci newest;
+  ar_error details;
+  const int found = ar_find_newest_ci(io, searched, offset, newest, &details);
+  int result = found;
+  if (found == 0) {
+    result = load_commit(ar, newest.volume->vol(), newest.scan, header, &details);
+    const int closed = newest.volume->close(&details);
+    if (result == 0) result = closed;
     if (result == 0) return 0;
-    if (result == kNoCommit && create && is_new) result = clear_first_commit(io, &details);
-    if (result == kEmpty && create && is_new) return 1;
-    if (result > 0) continue;
-    // Once a commit page is found, a volume that is missing is one that it needs.
-    if (result == AR_ERR_FILE_NOT_FOUND && header.offset == AR_NO_OFFSET) {
-      if (create && ar_io_is_object_storage(io)) return 1;
-      // A writer that is just opening the archive may have removed a left-over.
-      if (volume == AR_ANY_VOLUME && !is_new) continue;
-      if (volume != AR_ANY_VOLUME) {
-        kiv_log(KIV_LOG_ERROR, "ar#%u: archive volume %u is not found", io->id, index);
-      }
+  } else if (create) {
+    result = begins_anew(io, found, newest.scan, &details);
+    if (result == 1) return 1;
+  }
+  if (result < 0) {
+    if (found == AR_ERR_FILE_NOT_FOUND && volume != AR_ANY_VOLUME) {
+      kiv_log(KIV_LOG_ERROR, "ar#%u: archive volume %u is not found", io->id, volume);
     }
     ar_error_test_and_set(error, &details);
     return result;
   }
   kiv_log(KIV_LOG_ERROR, "ar#%u: can't find header in %zu volumes (last=%u, create=%d), aborting",
-          io->id, searched.size(), searched.front(), create && is_new);
+          io->id, searched.size(), searched.front(), create);
   return AR_ERR_CORRUPTED;
 }
 

@@ -23,8 +23,8 @@ struct ar_found_header {
 // `create` it gives 1 if there is nothing but a missing or empty file, or one that a crash in the
 // first commit has left, which is then emptied.
 // After 0, `position` and the engine's sizes are those of the commit.
-int ar_find_header(archive* ar, bool create, uint32_t volume, uint64_t offset,
-                   ar_found_header& header, ar_error* error);
+int ar_search_archive(archive* ar, bool create, uint32_t volume, uint64_t offset,
+                      ar_found_header& header, ar_error* error);
 
 // The same in one open volume, or in object 0. 1 if that has no CI page. If `vol` is not among the
 // engine's, the engine may take its file over.
