@@ -1,5 +1,6 @@
 #include "libvornik/trees/node.h"
 
+#include <algorithm>
 #include <cinttypes>
 #include <mutex>
 #include <utility>
@@ -47,18 +48,20 @@ int read_payload(lsm& tree, const ar_page* page, const lsm_node& node, std::vect
     payload = {ar_page_data(page) + LSM_NODE_HEADER_SIZE, length};
     return 0;
   }
-  pagevec pages(tree.io);
-  // The others are asked for as the first one was.
-  if (int error =
-          pagevec_read(&pages, page->offset, LSM_NODE_HEADER_SIZE + length, page->io_class)) {
+  // The first page is at hand. The cache may have another reader's, which has given up its bytes.
+  const uint32_t here = AR_PAGE_PAYLOAD_SIZE - LSM_NODE_HEADER_SIZE;
+  const uint32_t rest = length - here;
+  pagevec others(tree.io);
+  if (int error = pagevec_read(&others, page->offset + AR_PAGE_SIZE, rest, page->io_class)) {
     return error;
   }
-  for (const ar_page* each : pages) count_read(tree, each);
+  count_read(tree, page);
+  for (const ar_page* each : others) count_read(tree, each);
   buffer.resize(length);
   payload = buffer;
-  const int error =
-      pagevec_copy_to_buf(&pages, page->type, buffer.data(), LSM_NODE_HEADER_SIZE, length);
-  if (error == 0) ar_page_cache_drop_decoded({pages.begin() + 1, pages.end()});
+  std::copy_n(ar_page_data(page) + LSM_NODE_HEADER_SIZE, here, buffer.data());
+  const int error = pagevec_copy_to_buf(&others, page->type, &buffer[here], 0, rest);
+  if (error == 0) ar_page_cache_drop_decoded({others.begin(), others.end()});
   return error;
 }
 

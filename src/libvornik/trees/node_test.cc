@@ -2,6 +2,8 @@
 
 #include "libkiv_io/testing/captured_log.h"
 #include "libkiv_io/testing/co_test.h"
+#include "libvornik/engine/testing/rig.h"
+#include "libvornik/testing/content.h"
 #include "libvornik/testing/temp_engine.h"
 #include "libvornik/trees/testing/number_tree.h"
 #include "libvornik/trees/validate.h"
@@ -164,6 +166,33 @@ CO_TEST(Node, InTheCacheIsServedOnlyToThoseWhoCouldHaveReadIt) {
     EXPECT_EQ(stranger.Find(1), AR_ERR_CORRUPTED);
   }
   EXPECT_EQ(writer.Find(1), 1);
+}
+
+CO_TEST(Node, OfSeveralPagesIsReadAlthoughAFasterReaderHasDecodedIt) {
+  Rig rig(AR_MODE_REWRITE);
+  lsm_params params = NumberTree::Params();
+  params.val_len = 3 * AR_PAGE_SIZE;
+  NumberTree writer(rig.io, params);
+  ASSERT_EQ(lsm_add(writer, Number(1), lsm_kv(Noise(params.val_len))), 0);
+  writer.Sink(2);
+  const std::vector<uint8_t> saved = writer.Save();
+  ASSERT_EQ(ar_io_write_sync(&rig.io), 0);
+  ar_io_forget_pages(&rig.io);
+
+  NumberTree slow(rig.io, params);
+  ASSERT_EQ(lsm_sb_read(slow, saved), 0);
+  rig.dir.Nth("read", 1, {.held = true});
+  const kiv_co_ref reader = spawn([&] { EXPECT_EQ(slow.Find(1), 1); });
+  AwaitThat([&] { return rig.dir.Holds(); });
+  {
+    const OwnedDir folder = OpenFolder(rig.folder.Path());
+    Engine other(folder.get(), AR_MODE_READONLY);
+    NumberTree fast(other, params);
+    ASSERT_EQ(lsm_sb_read(fast, saved), 0);
+    EXPECT_EQ(fast.Find(1), 1);
+  }
+  rig.dir.Release();
+  kiv_co_join(reader);
 }
 
 }  // namespace
