@@ -85,7 +85,7 @@ CO_TEST(Volumes, ThereMayBeMoreThanTheProcessCanOpen) {
     EXPECT_EQ(ar_io_write_sync(&io), 0);
     // The host program has files of its own to open.
     std::vector<OwnedFile> files;
-    for (int i = 0; i < 10; ++i) files.push_back(OpenIn(OpenFolder("/dev"), "null", 0));
+    for (int i = 0; i < 10; ++i) files.push_back(OpenIn(OpenFolder("/etc"), "passwd", 0));
   };
   rewrite(rig.io, 0);
   rewrite(other.io, 1);
