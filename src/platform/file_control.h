@@ -50,9 +50,9 @@ int GetBlockSize(int fd, uint32_t& size);
 int MapBlock(int fd, int64_t logical_block, int64_t& physical_block);
 
 // The BSD file flags; links are not followed. This host has three of them, for files and folders:
-// no-dump, immutable and append-only. Only root may change the last two, so they read as the
-// system's kind, and either kind sets them; other flags are passed over. ENOTSUP for other entries,
-// and for a file system without flags.
+// no-dump, immutable and append-only. Only root may change immutable and append-only, so they read
+// as the system's kind, and either kind sets them; other flags are passed over. ENOTSUP for other
+// entries, and for a file system without flags.
 int GetFileFlags(int fd, uint32_t& flags);
 int GetFileFlags(const char* path, uint32_t& flags);
 int SetFileFlags(int fd, uint32_t flags);

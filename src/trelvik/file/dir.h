@@ -125,7 +125,7 @@ class i_dir : public virtual file_object {
 
   virtual file_type DriveType() { return file_type::unknown_drive; }
   // Bytes of the file system; `available` is the free space that an ordinary user may take.
-  // All three are 0 after a failure.
+  // Every one is 0 after a failure.
   virtual void GetDriveSize(int64_t& total, int64_t& free, int64_t& available);
   // Fills `label` with a zero-terminated text.
   virtual void GetVolumeLabel(std::span<char16_t> label);
@@ -218,7 +218,8 @@ class o_dir : public virtual file_object {
     Remove(name);
   }
   virtual void Rename(Common::StringView old_name, Common::StringView new_name) = 0;
-  // With the name "." these two act on the directory itself, which need not exist to be opened.
+  // With the name "." CreateDir and RemoveDir act on the directory itself, which need not exist to
+  // be opened.
   virtual void CreateDir(Common::StringView name, const file_access_internals* access) = 0;
   virtual void RemoveDir(Common::StringView name) = 0;
 

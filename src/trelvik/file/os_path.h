@@ -13,7 +13,7 @@ inline constexpr Common::ErrorCode kUnknownDirectory{0x25E0001};
 
 enum class DirectoryIdentifier : uint32_t {
   kModule = 0,
-  kCurrent = 1,  // ends with "/", like the next two and kHome
+  kCurrent = 1,  // ends with "/", like kTemporary, kApplicationSupport and kHome
   kTemporary = 2,
   kApplicationSupport = 3,
   kBrandApplicationSupport = 4,  // the brand's folder in it

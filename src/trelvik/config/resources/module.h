@@ -41,8 +41,9 @@ ModulePtr OpenModule(Common::StringView path);
 FilePtr OpenFile(ModuleHandle* module, std::string_view name,
                  std::optional<std::string_view> locale = {});
 
-// These three are false when the file is in error. One that was so before is left alone, and so are
-// the out-parameters. A file's checksum is compared only by the read that finds its end.
+// Size, rewinding and reading are false when the file is in error. One that was so before is left
+// alone, and so are the out-parameters. A file's checksum is compared only by the read that finds
+// its end.
 bool GetFileSize(FileHandle* file, uint64_t& size);
 bool RewindFile(FileHandle* file);
 bool ReadFile(FileHandle* file, void* buffer, size_t size, size_t& done);

@@ -58,8 +58,9 @@ struct LeaveSource {
 using SourceData =
     std::variant<TextSource, ErrorSource, FormatSource, BufferSource, EnterSource, LeaveSource>;
 
-// Without the first, an error has an empty message; without the second, fields are left out.
+// Without it, an error has an empty message.
 extern std::atomic<_log_error_formatter> ErrorsFormatter;
+// Without it, fields are left out.
 extern std::atomic<_log_fields_formatter> FieldsFormatter;
 
 // The longest message that is made of a format.

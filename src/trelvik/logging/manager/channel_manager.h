@@ -29,8 +29,9 @@ class ChannelManager : public GateHost {
   std::string GetDefaultChannel() override;
   std::vector<std::string> GetChannels();
 
-  // These three also know the channels of the receivers that gates send to. ChannelExists takes a
-  // selector with `local_only`, and the default channel's empty name only then.
+  // ChannelExists, CheckLevel and GetChannel also know the channels of the receivers that gates
+  // send to. ChannelExists takes a selector with `local_only`, and the default channel's empty name
+  // only then.
   bool ChannelExists(ChannelName channel, bool local_only);
   bool CheckLevel(ChannelName channel, int level);
   LoggingResult GetChannel(ChannelName channel, std::unique_ptr<ChannelConfig>& copy);

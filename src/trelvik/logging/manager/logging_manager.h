@@ -32,7 +32,7 @@ class LoggingManager : public ChannelManager {
   explicit LoggingManager(const LoggingManager* parents);
   ~LoggingManager() override;
 
-  // These two are for the main thread; logging.h describes them.
+  // InitializeEx and Deinitialize are for the main thread; logging.h describes them.
   uint32_t InitializeEx(const InitConfig& config, _log_tracer_t* panic_tracer,
                         const Steering& steering);
   bool Deinitialize(uint32_t cookie);

@@ -35,8 +35,8 @@ class CertificateObject {
   // A copy with the key, but without the extra chain.
   virtual std::unique_ptr<CertificateObject> Clone() const = 0;
 
-  // Names in the form "/O=Org/CN=name". The last two keep the whole attributes that fit into 255
-  // characters.
+  // Names in the form "/O=Org/CN=name". Issuer and subject keep the whole attributes that fit into
+  // 255 characters.
   virtual Common::String Name() const = 0;
   virtual Common::String GetIssuer() const = 0;
   virtual Common::String GetSubject() const = 0;

@@ -90,8 +90,9 @@ class Transport {
  public:
   virtual ~Transport() = default;
 
-  // These two send no body.
+  // Sends no body.
   virtual TransportResult Head(const TransportRequest& request) = 0;
+  // Sends no body.
   virtual TransportResult Get(const TransportRequest& request) = 0;
 
   virtual TransportResult Post(const TransportRequest& request) = 0;

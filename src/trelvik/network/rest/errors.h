@@ -14,8 +14,9 @@ inline constexpr Common::ErrorCode kForbidden{0x640006};        // 403
 // The answer is not JSON, or one of its values has the wrong type.
 inline constexpr Common::ErrorCode kJsonParseError{0x640004};
 
-// These two have the size and type of the answer's body as the field "Response".
+// The field "Response" has the size and type of the answer's body.
 inline constexpr Common::ErrorCode kUnexpectedResponse{0x640008};
+// The field "Response" has the size and type of the answer's body.
 inline constexpr Common::ErrorCode kInvalidOneTimeCode{0x640011};
 
 }  // namespace Sorn
