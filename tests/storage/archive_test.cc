@@ -195,6 +195,21 @@ TEST_P(BackupsInBoth, ACloseBehindTheCallersDeadlineGivesTheLockBack) {
   EXPECT_EQ(AddBackup("more"), 0);
 }
 
+// A new archive that gets no commit takes its file away again.
+TEST_P(BackupsInBoth, AFirstBackupWhoseLockHasLapsedDeletesNoOthers) {
+  Start();
+  orvel_client* late = NewClient();
+  orvel_client* other = NewClient();
+  In([&] {
+    OpenArchive ar(late, AR_MODE_APPEND | AR_OPEN_CREATE);
+    ASSERT_EQ(ar.result(), 0);
+    service_->Tell("expire_locks");
+    EXPECT_EQ(BackUp(OpenArchive(other, AR_MODE_APPEND | AR_OPEN_CREATE), first_), 0);
+    EXPECT_NE(BackUp(ar, second_), 0);
+  });
+  EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
+}
+
 TEST_P(BackupsInBoth, ACallersDeadlineEndsNoCallOnAnOpenArchive) {
   Start();
   In([&] {

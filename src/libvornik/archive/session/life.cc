@@ -22,6 +22,8 @@
 #include "libvornik/archive/state/statistics.h"
 #include "libvornik/archive/state/throttle.h"
 #include "libvornik/archive/state/transactions.h"
+#include "libvornik/engine/volumes.h"
+#include "libvornik/engine/writes.h"
 #include "libvornik/maps/unused_map.h"
 #include "libvornik/trees/merge.h"
 
@@ -59,6 +61,16 @@ void finish_maps(archive* ar) {
   lsm_merge_abort(*unused);
   ar_allocator_fini(ar);
   lsm_fini(*unused);
+}
+
+// Where files must be closed to be deleted, locks can lapse.
+void keep_others_archive(archive* ar) {
+  ar_io* io = ar->io.get();
+  if (!io->delete_on_close || io->dir == nullptr) return;
+  if ((io->features & AR_IO_UNLINK_WHILE_OPEN) != 0) return;
+  ar_io_write_queue_wait_empty(io);
+  vol_close_all(io);
+  io->delete_on_close = ar_is_still_without_commit(ar);
 }
 
 void count_closed() {
@@ -132,6 +144,7 @@ int archive_fini(archive* ar, ar_error* error) {
   ar->statistics->stop_timer();
   if (ar->maps->exist()) finish_maps(ar);
   ar->autocommit->stop();  // The last writes may have armed its timer again.
+  keep_others_archive(ar);
   const int result = ar_io_fini(ar->io.get(), error);
   ar_autocommit_resume(ar);
   return result;

@@ -1,14 +1,20 @@
 #include "libvornik/archive/session/reopen.h"
 
+#include <algorithm>
 #include <cinttypes>
+#include <optional>
+#include <utility>
+#include <vector>
 
 #include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
+#include "libvornik/archive/format/first_commit.h"
 #include "libvornik/archive/session/scan.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/base/hex.h"
 #include "libvornik/engine/volumes.h"
+#include "libvornik/orvel.h"
 
 namespace {
 
@@ -84,7 +90,44 @@ int check_newest(const archive* ar, const ar_ci& ci, uint32_t volume) {
                             : check_writer(io, position, ci, volume);
 }
 
+// The storage service deletes no file that somebody has locked. Elsewhere the lock has to be asked
+// for, or a writer at work would go on in a file without a name.
+int open_unlocked(const ar_io* io, ar_io_file** file) {
+  const bool is_service = ar_io_is_orvel_dir(io->dir);
+  const int opened = io->dir->ops.open_file(io->dir, io->name,
+                                            is_service ? KIV_O_RDONLY : KIV_O_RDWR, file, nullptr);
+  if (opened < 0 || is_service) return opened;
+  const int locked = (*file)->ops.lock(*file, AR_LOCK_WRITE, nullptr);
+  if (locked < 0) (*file)->ops.close(std::exchange(*file, nullptr), nullptr);
+  return locked;
+}
+
+// The first commit page of an archive lies at its beginning, and stays there.
+bool holds_others_commit(const archive* ar, ar_io_file* file) {
+  uint64_t size = 0;
+  if (file->ops.get_file_size(file, &size, nullptr) < 0) return true;
+  std::vector<uint8_t> bytes(std::min(size, AR_FIRST_COMMIT_MAX_SIZE));
+  const int count = file->ops.pread(file, bytes.data(), bytes.size(), 0, nullptr);
+  if (count != static_cast<int>(bytes.size())) return true;
+  const std::optional<ar_ci> ci = ar_last_ci_in(ar->io.get(), bytes, 0, 0);
+  return ci && ci->uuid != ar->position->uuid;
+}
+
 }  // namespace
+
+bool ar_is_still_without_commit(archive* ar) {
+  const ar_io* io = ar->io.get();
+  ar_io_file* file = nullptr;
+  const int opened = open_unlocked(io, &file);
+  if (opened == -KIV_ERR_NOT_FOUND) return true;
+  const bool is_taken = opened < 0 || holds_others_commit(ar, file);
+  if (file != nullptr) file->ops.close(file, nullptr);
+  if (is_taken) {
+    kiv_log(KIV_LOG_WARNING, "ar#%u: \"%s\" is not deleted, it may be somebody else's now (err %d)",
+            io->id, io->path.c_str(), opened);
+  }
+  return !is_taken;
+}
 
 int __io_reopen(archive* ar) {
   ar_io* io = ar->io.get();

@@ -6,3 +6,7 @@
 
 // Locks the archive again. AR_ERR_CHANGED if its newest CI page shows that it cannot go on.
 int __io_reopen(archive* ar);
+
+// For a new archive that never got a commit, and whose file is about to be deleted: false if
+// somebody else has made an archive of it since, is doing so, or if that cannot be found out.
+bool ar_is_still_without_commit(archive* ar);

@@ -67,6 +67,26 @@ CO_TEST(ArchiveReopen, ALeftOverThatIsRemovedMeanwhileIsPassedOver) {
   EXPECT_EQ(CountRawEntries(ar), 1000);
 }
 
+CO_TEST(ArchiveReopen, AnArchiveWithoutACommitDeletesNoOther) {
+  for (const bool is_at_work : {false, true}) {
+    const TestStorage storage;
+    BreakingShare share(storage);
+    share.get()->features &= ~AR_IO_UNLINK_WHILE_OPEN;
+    TestArchive ar(share.get());
+    TestArchive other;
+    share.BreakAt("write", [&] {
+      ASSERT_EQ(other.Open(storage, AR_MODE_APPEND | AR_OPEN_CREATE), 0);
+      AddRawEntries(other, 0, 1);
+      if (!is_at_work) other.Close();
+    });
+    ASSERT_EQ(AddRawEntries(ar, 0, 2), 0);
+    EXPECT_NE(ar.Close(), 0);
+    if (is_at_work) other.Close();
+    ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+    EXPECT_EQ(CountRawEntries(ar), 1);
+  }
+}
+
 // The writer is killed, or still at work.
 CO_TEST(ArchiveReopen, AReaderGoesOnUnlessAnotherHasCommitted) {
   constexpr size_t kSize = 2 << 20;

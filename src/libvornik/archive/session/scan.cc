@@ -36,15 +36,6 @@ std::optional<ar_ci> ci_at(const ar_io* io, uint8_t* page, uint32_t volume, uint
   return std::nullopt;
 }
 
-std::optional<ar_ci> last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint32_t volume,
-                                uint64_t file_offset) {
-  for (std::size_t page = bytes.size() / AR_PAGE_SIZE; page-- > 0;) {
-    const std::size_t start = page * AR_PAGE_SIZE;
-    if (auto ci = ci_at(io, &bytes[start], volume, file_offset + start)) return ci;
-  }
-  return std::nullopt;
-}
-
 // AR_ERR_CORRUPTED, without a log line of its own, if none lies there.
 int ci_read_at(ar_io* io, uint64_t offset, ar_ci& ci, ar_error* error) {
   std::vector<uint8_t> page;
@@ -74,7 +65,7 @@ std::optional<ar_ci> commit_copied_at(const ar_io* io, const ar_vol& vol, uint64
   if (file_offset == 0) return std::nullopt;
   file_offset -= AR_PAGE_SIZE;
   if (read_whole(io, vol, page, file_offset, nullptr) != 0) return std::nullopt;
-  std::optional<ar_ci> ci = last_ci_in(io, page, vol.index, file_offset);
+  std::optional<ar_ci> ci = ar_last_ci_in(io, page, vol.index, file_offset);
   const bool is_copied = ci && !ci->is_checkpoint() && (ci->flags & AR_CI_HAS_COPY) != 0;
   return is_copied ? ci : std::nullopt;
 }
@@ -87,7 +78,7 @@ int scan_object(const ar_io* io, const ar_vol& object, ar_scan& scan, ar_error* 
   if (count < 0) return count;
   scan.object.assign(buffer.get(), buffer.get() + count);
   scan.file_size = count;
-  scan.newest = last_ci_in(io, scan.object, 0, 0);
+  scan.newest = ar_last_ci_in(io, scan.object, 0, 0);
   return 0;
 }
 
@@ -102,7 +93,7 @@ int scan_volume(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan
   if (end != 0 && scan.file_size - end >= AR_PAGE_SIZE) {
     buffer.resize(AR_PAGE_SIZE);
     if (read_whole(io, vol, buffer, end, nullptr) == 0) {
-      const std::optional<ar_ci> next = last_ci_in(io, buffer, vol.index, end);
+      const std::optional<ar_ci> next = ar_last_ci_in(io, buffer, vol.index, end);
       if (next && next->offs - next->commit_offs == AR_PAGE_SIZE) scan.newest = next;
     }
   }
@@ -118,7 +109,7 @@ int scan_volume(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan
       ar_error_test_and_set(error, &details);
       return result;
     }
-    if (result == 0) scan.newest = last_ci_in(io, buffer, vol.index, end);
+    if (result == 0) scan.newest = ar_last_ci_in(io, buffer, vol.index, end);
   }
   return 0;
 }
@@ -137,6 +128,15 @@ int open_listed(ar_io* io, ar_vol& vol, uint32_t index, ar_error* error) {
 }
 
 }  // namespace
+
+std::optional<ar_ci> ar_last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint32_t volume,
+                                   uint64_t file_offset) {
+  for (std::size_t page = bytes.size() / AR_PAGE_SIZE; page-- > 0;) {
+    const std::size_t start = page * AR_PAGE_SIZE;
+    if (auto ci = ci_at(io, &bytes[start], volume, file_offset + start)) return ci;
+  }
+  return std::nullopt;
+}
 
 int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error) {
   return converted(vol.file->ops.get_file_size(vol.file, size, error));

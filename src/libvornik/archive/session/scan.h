@@ -23,6 +23,10 @@ struct ar_scan {
 int ar_ci_scan(const ar_io* io, const ar_vol& vol, uint64_t max_offset, ar_scan& scan,
                ar_error* error);
 
+// The last valid one among bytes that were read from a volume.
+std::optional<ar_ci> ar_last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint32_t volume,
+                                   uint64_t file_offset);
+
 int ar_vol_size(const ar_vol& vol, uint64_t* size, ar_error* error);
 
 // The bytes of whole pages, from the volumes that the engine knows.
