@@ -1,8 +1,7 @@
-#include <filesystem>
-
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/engine/writes.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/upkeep.h"
@@ -53,18 +52,26 @@ CO_TEST(ArchiveReopen, ALeftOverThatIsRemovedMeanwhileIsPassedOver) {
   BreakingShare share(storage);
   TestArchive ar(share.get(), AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(16 << 10));
   ASSERT_EQ(AddRawEntries(ar, 0, 1000), 0);
-  ar.Reopen(AR_MODE_READONLY);
-  const std::string left_over = "test-0900.qmrf";
-  std::filesystem::copy(storage.Path("test-0001.qmrf"), storage.Path(left_over));
+  ASSERT_EQ(archive_commit(ar), 0);
+  WriteRawPages(ar, 100);
+  ar_io_write_queue_wait_empty(ar->io.get());
+  ar.Abandon();
+  const std::string left_over = std::next(storage.Files().rbegin())->first;
 
-  share.judge = [&, broken = false, opened = 0](const FaultyDir::Call& call) mutable {
-    if (call.op == "read" && !std::exchange(broken, true)) {
-      return FaultyDir::Fate{.error = KIV_ERR_IO};
-    }
-    const bool is_gone = call.op == "open" && call.name == left_over && ++opened > 1;
-    return FaultyDir::Fate{.error = is_gone ? KIV_ERR_NOT_FOUND : KIV_ERR_OK};
-  };
-  EXPECT_EQ(CountRawEntries(ar), 1000);
+  // The archive looks into it before it opens it for the search.
+  for (const int last_open : {1, 2, 3}) {
+    SCOPED_TRACE(last_open);
+    ar.Reopen(AR_MODE_READONLY);
+    share.judge = [&, broken = false, opened = 0](const FaultyDir::Call& call) mutable {
+      if (call.op == "read" && !std::exchange(broken, true)) {
+        return FaultyDir::Fate{.error = KIV_ERR_IO};
+      }
+      const bool is_gone = call.op == "open" && call.name == left_over && ++opened > last_open;
+      return FaultyDir::Fate{.error = is_gone ? KIV_ERR_NOT_FOUND : KIV_ERR_OK};
+    };
+    EXPECT_EQ(CountRawEntries(ar), 1000);
+    share.judge = nullptr;
+  }
 }
 
 CO_TEST(ArchiveReopen, AnArchiveWithoutACommitDeletesNoOther) {
