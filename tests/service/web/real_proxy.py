@@ -8,6 +8,7 @@ import time
 PORT = 3128
 
 _START_SECONDS = 30
+_APACHE = "/usr/sbin/apache2"  # No folder that a user of Debian has in his PATH.
 _APACHE_MODULES = "/usr/lib/apache2/modules"
 
 
@@ -27,7 +28,7 @@ def _apache(address, settings):
     lines += ["PidFile apache.pid", "ProxyRequests On", "AllowCONNECT 1-65535"]
     # As root it would step down to a user who cannot enter the service's folder.
     as_nobody = ["unshare", "--user", "--map-user=65534", "--map-group=65534"]
-    return [*as_nobody, "apache2", "-X", "-d", ".", "-f"], lines
+    return [*as_nobody, _APACHE, "-X", "-d", ".", "-f"], lines
 
 
 _PROGRAMS = {"tinyproxy": _tinyproxy, "apache": _apache}
