@@ -40,8 +40,8 @@ struct Settings {
   std::string ServerName;
 };
 
-// One account on one gateway. It needs a running Vornik::Runtime, and so does all that it opens. Its
-// calls block, and are for plain threads.
+// One account on one gateway. It needs a running Vornik::Runtime, and so does all that it opens.
+// Its calls block, and are for plain threads.
 class Client {
  public:
   // Where the client gets its certificate. It is called on a worker thread, one call at a time, and
