@@ -160,7 +160,7 @@ void arr_mem_tree_set_equal(lsm_mem_tree& tree, uint32_t entries, uint32_t key_l
 // Array kind: the bytes that it has room for.
 uint64_t arr_mem_tree_size(const lsm_mem_tree& tree);
 // Array kind: drops the entries and keeps the room.
-inline void arr_mem_tree_clear(lsm_mem_tree& tree) { tree.count = tree.bytes = 0; }
+inline void arr_mem_tree_clear(lsm_mem_tree& tree) { tree.count = tree.bytes = tree.stride = 0; }
 // Array kind: the key's first bytes, as `lsm_order` has them.
 inline uint64_t arr_mem_tree_head(const lsm_mem_tree& tree, uint32_t index) {
   if (tree.stride == 0) return tree.heads[index];
