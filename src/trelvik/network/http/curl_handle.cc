@@ -109,7 +109,7 @@ void Handle::SetProxy(const Network::HttpProxySettings& proxy) {
   proxy_ = {proxy.Host, proxy.Port};
   // Unlike no text at all, the empty one keeps libcurl from asking the environment.
   Set(CURLOPT_PROXY, proxy.Host.empty() ? "" : Network::JoinHostAndPort(proxy.Host, proxy.Port));
-  Set(CURLOPT_NOPROXY, "localhost,127.0.0.1,::1");
+  Set(CURLOPT_NOPROXY, Network::kThisMachine);
 }
 
 void Handle::ProxyAll() {
@@ -184,10 +184,10 @@ size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self)
 curl_socket_t Handle::OpenSocketCallback(void* self, curlsocktype, curl_sockaddr* address) {
   const int type = address->socktype | SOCK_CLOEXEC;
   const int descriptor = socket(address->family, type, address->protocol);
+  if (descriptor >= 0) return descriptor;
   // A machine without IPv6 refuses that family, and the next address may do.
-  const bool has_family = errno != EAFNOSUPPORT;
-  if (descriptor < 0 && has_family) static_cast<Handle*>(self)->socket_error_ = errno;
-  return descriptor < 0 ? CURL_SOCKET_BAD : descriptor;
+  if (errno != EAFNOSUPPORT) static_cast<Handle*>(self)->socket_error_ = errno;
+  return CURL_SOCKET_BAD;
 }
 
 // libcurl calls it at least once a second.

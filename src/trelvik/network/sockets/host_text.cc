@@ -25,7 +25,9 @@ std::string HostOfUrl(std::string_view url) {
 }
 
 bool IsThisMachine(std::string_view host) {
-  return host == "localhost" || host == "127.0.0.1" || host == "::1";
+  const std::string separator = ",";
+  const std::string hosts = separator + kThisMachine + separator;
+  return hosts.find(separator + std::string(host) + separator) != hosts.npos;
 }
 
 std::string WithoutUsers(std::string_view text) {

@@ -16,7 +16,8 @@ std::string WithoutBrackets(std::string_view host);
 // The host of "[scheme://][user@]host[:port][/path]", bare.
 std::string HostOfUrl(std::string_view url);
 
-// "localhost", "127.0.0.1" or "::1", to which HTTP requests go directly, whatever the proxy.
+// The hosts that HTTP requests go to directly, whatever the proxy; in libcurl's form.
+inline constexpr char kThisMachine[] = "localhost,127.0.0.1,::1";
 bool IsThisMachine(std::string_view host);
 
 // The text without the "user:password@" of each URL in it, so that it can be shown or logged.
