@@ -258,9 +258,7 @@ int ar_page_parse_header(ar_page* page, ar_io* io) {
       ar_page_set_error(page, rc);
       return rc;
     }
-    // Nobody else may find it, or what is decoded from it.
-    page->flags |= PG_DAMAGED;
-    ar_page_cache_invalidate_page(page);
+    ar_page_set_damaged(page);
   }
   page->type = page->data[1];
   return 0;

@@ -76,6 +76,12 @@ uint64_t ar_page_cache_invalidate_stored(ar_file_page_index* index, uint64_t fro
 // The same for referenced pages whose bytes have been decoded, and now only take room. One that
 // waits to be written is the only copy, though.
 void ar_page_cache_drop_decoded(std::span<ar_page* const> pages);
+// Marks a referenced page that an engine uses although it is damaged. Nobody else may find it, or
+// what is decoded from it.
+inline void ar_page_set_damaged(ar_page* page) {
+  page->flags |= PG_DAMAGED;
+  ar_page_cache_invalidate_page(page);
+}
 // Frees all unreferenced pages.
 void ar_page_cache_purge(ar_page_cache* cache);
 

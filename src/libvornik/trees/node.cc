@@ -40,7 +40,7 @@ void count_read(lsm& tree, const ar_page* page) {
 }
 
 // The stored payload: in the page itself, or joined in `buffer`.
-int read_payload(lsm& tree, const ar_page* page, const lsm_node& node, std::vector<uint8_t>& buffer,
+int read_payload(lsm& tree, ar_page* page, const lsm_node& node, std::vector<uint8_t>& buffer,
                  std::span<const uint8_t>& payload) {
   const uint32_t length = node.header.stored_len;
   if (node.pages() == 1) {
@@ -56,7 +56,11 @@ int read_payload(lsm& tree, const ar_page* page, const lsm_node& node, std::vect
     return error;
   }
   count_read(tree, page);
-  for (const ar_page* each : others) count_read(tree, each);
+  for (const ar_page* each : others) {
+    count_read(tree, each);
+    // Others must not find what comes of it with the first page either.
+    if (each->flags & PG_DAMAGED) ar_page_set_damaged(page);
+  }
   buffer.resize(length);
   payload = buffer;
   std::copy_n(ar_page_data(page) + LSM_NODE_HEADER_SIZE, here, buffer.data());
@@ -134,8 +138,9 @@ uint64_t lsm_node::size() const { return sizeof(*this) + arr_mem_tree_size(entri
 
 int lsm_page_io_wait(lsm& tree, int level, ar_page* page) {
   const auto* node = ar_page_attached<lsm_node>(page, ar_attachment_kind::tree_node);
-  if (node && node->header.seq == tree.levels[level].seq && node->header.id == tree.id &&
-      node->format == tree.format && (tree.has_key || !is_encrypted(node->header))) {
+  if (node && !(page->flags & PG_DAMAGED) && node->header.seq == tree.levels[level].seq &&
+      node->header.id == tree.id && node->format == tree.format &&
+      (tree.has_key || !is_encrypted(node->header))) {
     return 0;
   }
   const int error = load_node(tree, level, page);

@@ -195,4 +195,28 @@ CO_TEST(Node, OfSeveralPagesIsReadAlthoughAFasterReaderHasDecodedIt) {
   kiv_co_join(reader);
 }
 
+CO_TEST(Node, WithAPageThatIsReadAlthoughDamagedIsNobodyElses) {
+  Rig rig(AR_MODE_REWRITE);
+  lsm_params params = NumberTree::Params();
+  params.val_len = 3 * AR_PAGE_SIZE;
+  NumberTree writer(rig.io, params);
+  ASSERT_EQ(lsm_add(writer, Number(1), lsm_kv(std::string(params.val_len, 'x'))), 0);
+  ASSERT_EQ(lsm_add(writer, Number(2), lsm_kv(Noise(params.val_len))), 0);
+  writer.Sink(2);
+  const std::vector<uint8_t> saved = writer.Save();
+  ASSERT_EQ(ar_io_write_sync(&rig.io), 0);
+  ar_io_forget_pages(&rig.io);
+  rig.Flip(2 * kPage + 1000, 7);
+
+  const OwnedDir folder = OpenFolder(rig.folder.Path());
+  Engine lenient(folder.get(), AR_MODE_READONLY);
+  lenient.ignore_crc_errors = true;
+  for (const auto& [io, result] :
+       {std::pair<ar_io*, int>{&lenient, 1}, {&rig.io, AR_ERR_CORRUPTED}}) {
+    NumberTree reader(*io, params);
+    ASSERT_EQ(lsm_sb_read(reader, saved), 0);
+    EXPECT_EQ(reader.Find(2), result);
+  }
+}
+
 }  // namespace
