@@ -111,9 +111,27 @@ int search_beyond(lsm_ctree_iter& cursor, bool forward) {
   return 0;
 }
 
+// Whether an exact search may pass by the leaves that are known to lack its key.
+bool uses_leaf_filters(const lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request) {
+  return request.exact && request.key.len == lsm_leaf_filters::kKeyLen &&
+         cursor.tree->format.key_len == lsm_leaf_filters::kKeyLen;
+}
+
+// Of the loaded leaf at the top.
+void note_leaf(const lsm_ctree_iter& cursor) {
+  if (cursor.depth < 2) return;
+  const ar_page* leaf = cursor.path[cursor.depth - 1].page;
+  const auto [parent, child] = cursor.path[cursor.depth - 2];
+  auto& directory = static_cast<lsm_node&>(*parent->attachment);
+  // What an engine reads although it is damaged is nothing to the others, who share the directory.
+  if (directory.leaf_filters.knows(child) || leaf->flags & PG_DAMAGED) return;
+  directory.leaf_filters.note(child, directory.entries.count, lsm_page_node(leaf).entries);
+}
+
 // Goes down from the page at the top.
 int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may_wait) {
   const bool forward = request.mode > 0;
+  const bool filtered = uses_leaf_filters(cursor, request);
   for (;;) {
     if (!may_wait && top(cursor).page->flags & PG_READING) return kWouldWait;
     if (int error = load_top(cursor)) return error;
@@ -123,6 +141,7 @@ int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may
     }
     const lsm_node& node = lsm_page_node(top(cursor).page);
     if (!node.directory()) {
+      if (filtered) note_leaf(cursor);
       if (lsm_mem_tree_lookup(node.entries, request.mode, request.key, cursor.entry)) return 0;
       if (forward || node.entries.count == 0) return search_beyond(cursor, forward);
       return go_to_neighbour(cursor, false);
@@ -133,6 +152,7 @@ int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may
                              child)) {
       return search_beyond(cursor, forward);
     }
+    if (filtered && !node.leaf_filters.may_have(child.index, request.key)) return 0;
     if (int error = push_child(cursor, child, request.read_flags)) return error;
   }
 }

@@ -42,6 +42,8 @@ struct lsm_ctree_lookup_req {
   lsm_lookup_mode mode = LSM_LOOKUP_GE;
   lsm_kv key;
   uint8_t read_flags = LSM_IO_CLASS;
+  // Only the key itself is wanted: a cursor may stay without an entry where its level lacks it.
+  bool exact = false;
   uint32_t pending = 0;
   int error = 0;
   kiv_coroutine* waiter = nullptr;

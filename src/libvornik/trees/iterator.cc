@@ -118,6 +118,7 @@ int search(lsm_iter& iter, lsm_kv key, bool exact) {
 
   lsm_ctree_lookup_req request;
   lsm_ctree_lookup_init(request, iter.mode, key, exact || filtered);
+  request.exact = exact;
   uint32_t searched = 0;
   int passes = 1;
   for (int level = iter.first_level; level < end && passes >= 0; ++level) {

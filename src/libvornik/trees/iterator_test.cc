@@ -105,6 +105,33 @@ CO_TEST(Iterator, ReadsAheadOfExactAndFilteredLookUpsOnlyOnceTheyGoOnInARow) {
   }
 }
 
+CO_TEST(Iterator, ReadsNoLeafAgainThatLacksTheKey) {
+  constexpr uint64_t kKeys = 30000;
+  TempEngine io;
+  NumberTree tree(io);
+  for (const int level : {4, 3, 2}) {
+    for (uint64_t key = level; key < kKeys; key += 5) {
+      if (level == 2) tree.Del(key + 1);  // Hides one of level 3.
+      tree.Add(key, level);
+    }
+    tree.Sink(level);
+  }
+  ASSERT_EQ(ar_io_write_sync(&io), 0);
+
+  const auto found = [](uint64_t key) { return key % 5 == 2 || key % 5 == 4; };
+  constexpr uint64_t kLevelsWithIt[] = {0, 0, 1, 2, 1};
+  for (uint64_t key = 5; key < kKeys; ++key) ASSERT_EQ(tree.Find(key), found(key)) << key;
+  uint64_t reads = 0;  // Of leaves without the key.
+  for (uint64_t i = 1; i <= 300; ++i) {
+    const uint64_t key = i * 7919 % kKeys;
+    ar_io_forget_pages(&io);
+    const uint64_t before = io.stats.pages_read;
+    ASSERT_EQ(tree.Find(key), found(key)) << key;
+    reads += io.stats.pages_read - before - kLevelsWithIt[key % 5];
+  }
+  EXPECT_LT(reads, 20u);  // For a few keys a leaf has to be read to be sure.
+}
+
 CO_TEST(Iterator, LetsOthersRunDuringALongWalk) {
   TempEngine io;
   NumberTree tree(io);

@@ -134,7 +134,9 @@ int decode_node(lsm& tree, int level, ar_page* page) {
 
 }  // namespace
 
-uint64_t lsm_node::size() const { return sizeof(*this) + arr_mem_tree_size(entries); }
+uint64_t lsm_node::size() const {
+  return sizeof(*this) + arr_mem_tree_size(entries) + leaf_filters.size();
+}
 
 int lsm_page_io_wait(lsm& tree, int level, ar_page* page) {
   const auto* node = ar_page_attached<lsm_node>(page, ar_attachment_kind::tree_node);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "libvornik/packing/node.h"
+#include "libvornik/trees/leaf_filters.h"
 #include "libvornik/trees/lsm.h"
 
 struct lsm_node final : ar_page_attachment {
@@ -17,6 +18,7 @@ struct lsm_node final : ar_page_attachment {
   lsm_seg_hdr header;
   lsm_entry_format format;  // What its entries were checked against.
   lsm_mem_tree entries;
+  lsm_leaf_filters leaf_filters;  // Of a directory.
 };
 
 // The node of a page for which `lsm_page_io_wait` has succeeded.
