@@ -118,13 +118,15 @@ bool uses_leaf_filters(const lsm_ctree_iter& cursor, const lsm_ctree_lookup_req&
 }
 
 // Of the loaded leaf at the top.
-void note_leaf(const lsm_ctree_iter& cursor) {
+void note_leaf(lsm_ctree_iter& cursor) {
   if (cursor.depth < 2) return;
   const ar_page* leaf = cursor.path[cursor.depth - 1].page;
   const auto [parent, child] = cursor.path[cursor.depth - 2];
   auto& directory = static_cast<lsm_node&>(*parent->attachment);
   // What an engine reads although it is damaged is nothing to the others, who share the directory.
   if (directory.leaf_filters.knows(child) || leaf->flags & PG_DAMAGED) return;
+  // A wrong leaf has to stay an error, and not become one that lacks the key.
+  if (check_child(cursor) != 0) return;
   directory.leaf_filters.note(child, directory.entries.count, lsm_page_node(leaf).entries);
 }
 

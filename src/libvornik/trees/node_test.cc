@@ -114,6 +114,16 @@ CO_TEST(Node, TreesOfAWrongShapeEndEveryWalkWithAnError) {
   }
 }
 
+CO_TEST(Node, ALeafThatEndsTooEarlyIsDamageToEveryLookUp) {
+  for (const HandMade& leaf : {Leaf({}), Leaf({{7, 0}})}) {
+    TempEngine io;
+    NumberTree tree(io);
+    Plant(tree, {Directory({{5, 1}, {9, 2}}), Leaf({{5, 0}}), leaf}, 2);
+    EXPECT_EQ(tree.Find(8), AR_ERR_CORRUPTED);
+    EXPECT_EQ(tree.Find(8), AR_ERR_CORRUPTED);
+  }
+}
+
 CO_TEST(Node, ValidationLooksPastTheCacheAndAtTheTotals) {
   TempEngine io;
   NumberTree tree(io);
