@@ -318,6 +318,8 @@ CO_TEST(Engine, DamageThatOneEngineIgnoresIsStillDamageToAnother) {
   // Nor may what is decoded from it be found.
   EXPECT_FALSE(ar_page_cache_present(rig.io.file_index, 0));
   EXPECT_EQ(CheckPages(rig.io, 0, 1), AR_ERR_CORRUPTED);
+  // What is refused here can still be had there.
+  EXPECT_EQ(CheckPages(lenient, 0, 1), 1);
 }
 
 CO_TEST(Engine, TellsWhatItHasDone) {

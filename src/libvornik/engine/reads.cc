@@ -228,8 +228,10 @@ ar_page_ref ar_page_cache_read(ar_io_read_queue* queue, uint64_t offset, uint8_t
 ar_page_ref ar_page_read_async(ar_io* io, uint64_t offset, uint8_t flags) {
   if (io->write.error != 0 && is_lost(io, offset)) return failed_page(io, offset, io->write.error);
   ar_page_ref page = ar_page_cache_lookup(io->file_index, offset);
-  // Another engine's read may be stalled, or end with that engine's cancellation.
-  if (page && (page->flags & PG_READING) && page->reader != io) {
+  // Another engine's read may be stalled, or end with that engine's cancellation. And what was
+  // refused as damaged may do for one that takes damage.
+  if (page && (((page->flags & PG_READING) && page->reader != io) ||
+               (page->error == AR_ERR_CORRUPTED && io->ignore_crc_errors))) {
     ar_page_cache_invalidate_page(page.get());
     page.reset();
   }
