@@ -137,9 +137,10 @@ struct ar_io_retry_state {
   kiv_co_ref coroutine;
   int cause = 0;  // Of the reopen that is under way.
   int last_cause = 0;
-  uint64_t pages_moved = 0;              // Read or written, not only queued.
-  uint64_t last_pages_moved = 0;         // At the last good reopen.
-  std::vector<ar_written_page> written;  // Since the last good sync, oldest first.
+  uint64_t pages_moved = 0;       // Read or written, not only queued.
+  uint64_t last_pages_moved = 0;  // At the last good reopen.
+  // Since the last good sync that was no barrier, oldest first.
+  std::vector<ar_written_page> written;
 };
 
 // Born unbound and read-only. Once bound, it needs `ar_io_fini` before its end.

@@ -1,8 +1,8 @@
 // For the engine's own units: going on after a failure, on storage whose connection may break, and
 // for a reader on the storage service whose lock has lapsed. All I/O is stopped, the files are
 // opened again, the owner checks that they are still its archive, and what was written since the
-// last sync is read back. Then the failed calls are repeated. If any of that fails, or a failure
-// returns with nothing done in between, the engine is at its end.
+// last sync (barriers do not count) is read back. Then the failed calls are repeated. If any of
+// that fails, or a failure returns with nothing done in between, the engine is at its end.
 #pragma once
 
 #include <cstdint>

@@ -197,7 +197,6 @@ int sync_storage(ar_io* io, uint32_t flags, ar_error* error) {
   if (std::exchange(io->write.names_changed, false)) {
     if (int rc = ar_io_sync_dir(io, error)) return rc;
   }
-  io->retry.written.clear();
   return 0;
 }
 
@@ -211,6 +210,29 @@ int sync_with_retries(ar_io* io, uint32_t flags) {
     return rc;
   }
   return 0;
+}
+
+int write_and_sync(ar_io* io, uint32_t flags) {
+  ar_io_write_state& write = io->write;
+  KIV_ASSERT(!write.flushing);
+  if (write.error != 0) return write.error;
+  kiv_log(KIV_LOG_TRACE, "io#%u: data sync (file size %" PRIu64 "/allocated %" PRIu64 ")", io->id,
+          io->file_size, io->allocated_size);
+  const uint64_t began = get_abs_time_us();
+  write.flushing = true;
+  ++io->stats.syncs;
+
+  ar_io_write_queue_wait_empty(io);
+  // Once a page is lost, nothing that the files' syncs say can make up for it.
+  if (write.error == 0) {
+    if (int rc = sync_with_retries(io, flags)) write.error = rc;
+  }
+
+  kiv_log(write.error != 0 ? KIV_LOG_ERROR : AR_LOG_REQUESTS, "io#%u: sync result %d", io->id,
+          write.error);
+  write.flushing = false;
+  io->stats.sync_time_us += get_abs_time_us() - began;
+  return write.error;
 }
 
 }  // namespace
@@ -237,31 +259,15 @@ int ar_page_write(ar_io* io, uint8_t write_class, ar_page* page) {
 }
 
 int ar_io_write_sync_ex(ar_io* io, uint32_t flags) {
-  ar_io_write_state& write = io->write;
-  KIV_ASSERT(!write.flushing);
-  if (write.error != 0) return write.error;
-  kiv_log(KIV_LOG_TRACE, "io#%u: data sync (file size %" PRIu64 "/allocated %" PRIu64 ")", io->id,
-          io->file_size, io->allocated_size);
-  const uint64_t began = get_abs_time_us();
-  write.flushing = true;
-  ++io->stats.syncs;
-
-  ar_io_write_queue_wait_empty(io);
-  // Once a page is lost, nothing that the files' syncs say can make up for it.
-  if (write.error == 0) {
-    if (int rc = sync_with_retries(io, flags)) write.error = rc;
-  }
-
-  kiv_log(write.error != 0 ? KIV_LOG_ERROR : AR_LOG_REQUESTS, "io#%u: sync result %d", io->id,
-          write.error);
-  write.flushing = false;
-  io->stats.sync_time_us += get_abs_time_us() - began;
-  return write.error;
+  const int result = write_and_sync(io, flags);
+  if (result == 0) io->retry.written.clear();
+  return result;
 }
 
 int ar_io_write_barrier(ar_io* io) {
   if (ar_io_is_object_storage(io)) return 0;
-  return io->mode == AR_MODE_REWRITE || (io->features & AR_IO_LOCAL) ? ar_io_write_sync(io) : 0;
+  const bool needs_sync = io->mode == AR_MODE_REWRITE || (io->features & AR_IO_LOCAL) != 0;
+  return needs_sync ? write_and_sync(io, 0) : 0;
 }
 
 int ar_io_sync_dir(ar_io* io, ar_error* error) {

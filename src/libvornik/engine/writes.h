@@ -24,6 +24,8 @@ int ar_io_write_sync_ex(ar_io* io, uint32_t flags);
 inline int ar_io_write_sync(ar_io* io) { return ar_io_write_sync_ex(io, 0); }
 // No page queued after this is durable before those queued so far. It is a sync in rewrite mode and
 // on local directories. Elsewhere appends arrive in order, and on object storage it does nothing.
+// What lies before it counts only with what follows. So after a failure it is still read back: if
+// the lock was lost, another writer may have cut it off.
 int ar_io_write_barrier(ar_io* io);
 // Makes the directory's names durable now, where it has to be asked to.
 int ar_io_sync_dir(ar_io* io, ar_error* error);

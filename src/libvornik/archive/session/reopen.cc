@@ -72,6 +72,12 @@ int check_writer(const ar_io* io, const ar_position& position, const ar_ci& ci, 
                     hex_encode(position.found_session) + " current " + hex_encode(ci.session) +
                     ", error");
   }
+  // As when the share has come back from an older copy, or without its last volume.
+  if (ci.commit_seq < position.committed.commit_seq) {
+    return fail(io, AR_ERR_CHANGED,
+                kiv_format("the last commit is gone: was %" PRIu64 " now %" PRIu64 ", error",
+                           position.committed.commit_seq, ci.commit_seq));
+  }
   if (ci.ci_seq <= position.ci_seq) return 0;
   return fail(io, AR_ERR_CHANGED,
               kiv_format("current ci_seq %" PRIu64 " is too new (must be %" PRIu64 "), error",

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
@@ -8,16 +10,18 @@
 
 namespace {
 
-// A share whose next `op` fails, so that the archive's files are closed and opened again; and what
-// others do while they are closed.
+// A share whose next `op` (behind an `after`, if one is named) fails, so that the archive's files
+// are closed and opened again; and what others do while they are closed.
 struct BreakingShare : FaultyDir {
   explicit BreakingShare(ar_io_dir* inner) : FaultyDir(inner) {
     get()->features |= AR_IO_REOPEN_AFTER_ERROR;
   }
 
-  void BreakAt(const std::string& op, std::function<void()> meanwhile) {
-    judge = [=, broken = false](const Call& call) mutable {
-      if (call.op == op && !std::exchange(broken, true)) return Fate{.error = KIV_ERR_IO};
+  void BreakAt(const std::string& op, std::function<void()> meanwhile,
+               const std::string& after = "") {
+    judge = [=, is_due = after.empty(), broken = false](const Call& call) mutable {
+      if (is_due && call.op == op && !std::exchange(broken, true)) return Fate{.error = KIV_ERR_IO};
+      if (call.op == after) is_due = true;
       if (broken && call.op == "open" && meanwhile) std::exchange(meanwhile, nullptr)();
       return Fate{};
     };
@@ -43,6 +47,33 @@ CO_TEST(ArchiveReopen, AWriterGoesOnUnlessAnotherHasWritten) {
     ar.Close();
     ar.Reopen(AR_MODE_READONLY);
     EXPECT_EQ(CountRawEntries(ar), intruder ? 101 : 102);
+  }
+}
+
+// The lock was gone during the failure: somebody opens the archive on the share's own machine,
+// which cuts off what no commit names yet. Or the share comes back with an older copy.
+CO_TEST(ArchiveReopen, AWriterWhoseBytesAreGoneMakesNoCommitOfThem) {
+  for (const bool is_older_copy : {false, true}) {
+    SCOPED_TRACE(is_older_copy);
+    const TestStorage storage;
+    BreakingShare share(storage);
+    TestArchive ar(share.get());
+    ASSERT_EQ(AddRawEntries(ar, 0, 100), 0);
+    ASSERT_EQ(archive_commit(ar), 0);
+    const std::string copy = storage.Files().at(ar.name);
+    if (is_older_copy) {
+      ASSERT_EQ(AddRawEntries(ar, 100, 100), 0);
+      ASSERT_EQ(archive_commit(ar), 0);
+      share.BreakAt("write", [&] { std::ofstream(storage.Path(ar.name)) << copy; });
+    } else {  // The write behind the first sync of a commit is that of its commit page.
+      share.BreakAt(
+          "write", [&] { TestArchive(storage, AR_MODE_APPEND); }, "sync");
+    }
+    ASSERT_EQ(AddRawEntries(ar, 200, 100), 0);
+    EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
+    EXPECT_EQ(ar.Close(), AR_ERR_CHANGED);
+    ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+    EXPECT_EQ(CountRawEntries(ar), 100);
   }
 }
 
