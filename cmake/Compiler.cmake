@@ -1,7 +1,7 @@
 # How every source is compiled and linked.
 
 set(TRELVIK_SANITIZE "" CACHE STRING "Sanitizers, as for -fsanitize=")
-option(TRELVIK_FUZZ "Instrument for libFuzzer and build fuzz/" OFF)
+option(TRELVIK_FUZZ "Instrument for libFuzzer and link the programs of fuzz/" OFF)
 option(TRELVIK_BY_FOLDERS "Compile the units of a folder as one: much faster from scratch" ON)
 
 set(CMAKE_CXX_STANDARD 20)

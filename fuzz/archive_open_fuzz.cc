@@ -1,8 +1,9 @@
-// Opens a damaged archive below TMPDIR, reads it, and then writes to it. The input is a list of
-// changes to a real archive of several volumes, after which the checksums are put right: a page
-// among those of the last header and the CI pages, an offset of two bytes, and a value. Whatever
-// they are, every call must return, and a reader must change nothing.
+// Opens a damaged archive below TMPDIR, reads, validates and dumps it, and then writes to it. The
+// input is a list of changes to a real archive of several volumes, after which the checksums are
+// put right: a page, an offset of two bytes, and a value. Whatever they are, every call must
+// return, and a reader must change nothing. Run it with -close_fd_mask=1.
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -16,9 +17,11 @@
 #include "libkiv_io/process.h"
 #include "libvornik/archive.h"
 #include "libvornik/archive/testing/items.h"
+#include "libvornik/inspect.h"
 #include "libvornik/local.h"
 #include "libvornik/pages/cache.h"
 #include "libvornik/slice.h"
+#include "libvornik/upkeep.h"
 
 namespace {
 
@@ -45,6 +48,15 @@ class Scratch {
   void Write(const Files& files) const {
     for (const auto& entry : fs::directory_iterator(path_)) fs::remove(entry.path());
     for (const auto& [path, bytes] : files) std::ofstream(path) << bytes;
+  }
+
+  void Dump() const {
+    ar_io_dir* dir = nullptr;
+    KIV_ASSERT(ar_io_open_local_dir(path_, nullptr, &dir, nullptr) == 0);
+    const ar_dump_request everything{.last_volume = 99, .flags = ~0U};
+    archive_dump_all_pages(dir, "a.qmrf", &everything, nullptr);
+    archive_dump_headers(dir, "a.qmrf", AR_ANY_VOLUME, AR_NO_OFFSET, nullptr);
+    ar_io_dir_put(dir);
   }
 
   // Gives the result of the open, or else of the close.
@@ -75,20 +87,30 @@ void AddSlice(archive* ar) {
   archive_commit(ar);
 }
 
-// Only their beginnings: a made-up size is no damage, since an item may be all holes.
-void ReadItems(archive* ar) {
-  for (const char* name : {"small", "large"}) {
+// Only the items' beginnings: a made-up size is no damage, since an item may be all holes.
+void ReadAll(archive* ar) {
+  ar_item_list list;
+  for (int found = ar_item_list_start(ar, &list); found > 0; found = ar_item_list_next(&list)) {
     ar_item* item = nullptr;
-    if (archive_item_query(ar, name, AR_LATEST_SLICE, &item) < 0) continue;
+    if (archive_item_query(ar, list.item.name, AR_LATEST_SLICE, &item) < 0) continue;
     std::string bytes(200'000, '?');
     archive_item_read_simple(item, 0, 0, bytes.data(), bytes.size());
     archive_item_close(item);
   }
+  ar_item_list_release(&list);
+  archive_validate_trees(0, ar, nullptr);
+  archive_validate_segments(0, ar, AR_LATEST_SLICE, nullptr);
+}
+
+void ChangeAll(archive* ar) {
+  AddSlice(ar);
+  archive_slice_rm(ar, 1, nullptr);
+  archive_punch_holes(ar);
 }
 
 Files MakeArchive(const Scratch& scratch) {
   const int result = scratch.Use(AR_MODE_REWRITE | AR_OPEN_CREATE, [](archive* ar) {
-    archive_set_split_size(ar, 4 * AR_PAGE_SIZE);
+    archive_set_split_size(ar, 16 * AR_PAGE_SIZE);
     archive_set_dedup(ar, true);
     AddSlice(ar);
     AddSlice(ar);
@@ -97,19 +119,19 @@ Files MakeArchive(const Scratch& scratch) {
   return scratch.Read();
 }
 
-// The last few pages of these two types, the newest first.
+// All pages; the newest of the headers and CI pages come first.
 std::vector<uint8_t*> PagesToDamage(Files& files) {
   std::vector<uint8_t*> pages;
   const auto collect = [&](std::string& bytes) {
     for (size_t at = 0; at < bytes.size(); at += AR_PAGE_SIZE) {
-      auto* page = reinterpret_cast<uint8_t*>(&bytes[at]);
-      if (page[1] == AR_PAGE_HDR || page[1] == AR_PAGE_CI) pages.insert(pages.begin(), page);
+      pages.insert(pages.begin(), reinterpret_cast<uint8_t*>(&bytes[at]));
     }
   };
   // The name of volume 0 sorts last.
   collect(files.rbegin()->second);
   for (auto file = files.begin(); std::next(file) != files.end(); ++file) collect(file->second);
-  pages.resize(4);
+  std::stable_partition(pages.begin(), pages.end(),
+                        [](auto* page) { return page[1] == AR_PAGE_HDR || page[1] == AR_PAGE_CI; });
   return pages;
 }
 
@@ -125,9 +147,10 @@ void Fuzz(std::span<const uint8_t> input) {
   for (uint8_t* page : pages) ar_page_fill_header(page, page[1]);
   scratch.Write(files);
 
-  if (scratch.Use(AR_MODE_READONLY, ReadItems) == AR_ERR_CORRUPTED) return;
+  scratch.Dump();
+  if (scratch.Use(AR_MODE_READONLY, ReadAll) == AR_ERR_CORRUPTED) return;
   KIV_ASSERT(scratch.Read() == files);
-  scratch.Use(input.size() % 2 == 0 ? AR_MODE_REWRITE : AR_MODE_APPEND, AddSlice);
+  scratch.Use(input.size() % 2 == 0 ? AR_MODE_REWRITE : AR_MODE_APPEND, ChangeAll);
 }
 
 }  // namespace

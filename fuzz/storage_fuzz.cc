@@ -1,5 +1,5 @@
-// What a gateway can send: under version 2 a link's frames and the payload of every message, under
-// version 1 every answer.
+// What a gateway can send: its answer to the handshake, or that of a proxy before it; under version
+// 2 a link's frames and the payload of every message; under version 1 every answer.
 
 #include <cstddef>
 #include <cstdint>
@@ -8,6 +8,8 @@
 #include <string_view>
 
 #include "libkiv_io/process.h"
+#include "liborvel_client/connect/handshake.h"
+#include "liborvel_client/connect/proxy_tunnel.h"
 #include "liborvel_client/session/link.h"
 #include "liborvel_client/session/request.h"
 #include "liborvel_client/testing/scripted_peer.h"
@@ -45,6 +47,27 @@ void TryV1Answer(std::string_view bytes, uint8_t options, int (*receive)(msr_con
   if (send(gateway, answer) != 0) return;
   scripted_conn again(gateway.peer().output);
   if (receive(again, answer) != 0) std::abort();
+}
+
+void TryBeginning(std::string_view bytes, uint8_t options) {
+  scripted_peer proxy{std::string(bytes)};
+  proxy.piece_size = options & 1 ? 1 : SIZE_MAX;
+  unsigned status = 0;
+  if (send_connect_req_to_proxy(proxy, "host", "", &status) > 0) std::abort();
+
+  scripted_conn client{std::string(bytes)};
+  orvel_handshake_req request;
+  orvel_onwire_v1req_recv_handshake(client, request);
+
+  scripted_conn gateway{std::string(bytes)};
+  orvel_srv_info answer;
+  answer.token_was_sent = options & 1;
+  if (orvel_onwire_v1resp_recv_handshake(gateway, answer) != 0) return;
+  answer.token_was_sent = false;
+  scripted_conn again;
+  if (orvel_onwire_v1resp_send_handshake(again, answer) != 0) std::abort();
+  again.peer().input = again.peer().output;
+  if (orvel_onwire_v1resp_recv_handshake(again, answer) != 0) std::abort();
 }
 
 // Gives the other coroutines a turn before each read, as a socket would.
@@ -90,6 +113,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view bytes(reinterpret_cast<const char*>(data) + 1, size - 1);
   if (options & 8) {
     run_in(process, [&] { RunLinks(bytes); });
+    return 0;
+  }
+  if (options & 32) {
+    run_in(process, [&] { TryBeginning(bytes, options); });
     return 0;
   }
   if (options & 16) {

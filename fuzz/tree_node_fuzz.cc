@@ -5,8 +5,8 @@
 
 namespace {
 
-void WriteNode(FuzzedDataProvider& input, TreeRig& rig) {
-  const bool directory = input.ConsumeBool();
+void WriteNode(FuzzInput& input, TreeRig& rig) {
+  const bool directory = input.Coin();
   const lsm_entry_format& format = rig.tree().format;
   const lsm_mem_tree entries = MakeEntries(input, format, directory);
   lsm_mem_tree batch;
@@ -21,10 +21,10 @@ void WriteNode(FuzzedDataProvider& input, TreeRig& rig) {
   rig.Write(directory ? AR_PAGE_LSM_DIR : AR_PAGE_LSM_LEAF, packed.bytes);
 }
 
-void Run(FuzzedDataProvider& input) {
-  TreeRig rig(input.ConsumeEnum<MapKind>());
-  const int levels = input.ConsumeIntegralInRange(1, 2);
-  for (int nodes = 0; nodes < 8 && input.remaining_bytes() != 0; ++nodes) WriteNode(input, rig);
+void Run(FuzzInput& input) {
+  TreeRig rig(input.Pick(MapKind::kKeys, MapKind::kNotary));
+  const int levels = input.Pick(1, 2);
+  for (int nodes = 0; nodes < 8 && !input.Empty(); ++nodes) WriteNode(input, rig);
   for (int i = 0; i < levels; ++i) {
     lsm_set_root(rig.tree(), LSM_FIRST_DISK_LEVEL + i,
                  {.root = i * AR_PAGE_SIZE, .size = AR_PAGE_SIZE, .count = 1});

@@ -6,9 +6,9 @@
 
 namespace {
 
-void Run(FuzzedDataProvider& input) {
-  const bool filters = input.ConsumeBool();
-  const std::vector<uint8_t> item = input.ConsumeRemainingBytes<uint8_t>();
+void Run(FuzzInput& input) {
+  const bool filters = input.Coin();
+  const std::vector<uint8_t> item = input.Take();
   lsm_dump_sb(item, "fuzz");
   TreeRig rig(filters ? MapKind::kDedup : MapKind::kUnused);
   Sound(filters ? lsm_golomb_sb_print(item) : lsm_umap_hdr_dump(item));

@@ -1,12 +1,11 @@
 // What the fuzzers of the index trees share: every kind of map, on a file in memory.
 #pragma once
 
-#include <fuzzer/FuzzedDataProvider.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <vector>
 
+#include "input.h"
 #include "libkiv_io/process.h"
 #include "libvornik/maps/data_map.h"
 #include "libvornik/maps/dedup_map.h"
@@ -168,17 +167,16 @@ class TreeRig {
 };
 
 // Overwrites a few of the bytes, or none.
-inline void Damage(FuzzedDataProvider& input, std::vector<uint8_t>& bytes) {
-  for (int count = input.ConsumeIntegralInRange(0, 7); count > 0; --count) {
-    const size_t at = input.ConsumeIntegralInRange<size_t>(0, bytes.size() - 1);
-    bytes[at] = input.ConsumeIntegral<uint8_t>();
+inline void Damage(FuzzInput& input, std::vector<uint8_t>& bytes) {
+  for (int count = input.Pick(0, 7); count > 0; --count) {
+    const size_t at = input.Pick<size_t>(0, bytes.size() - 1);
+    bytes[at] = input.Pick<uint8_t>(0, 255);
   }
 }
 
 // One entry or more in byte order, of the right lengths and any content. A directory's name pages
 // 0 to 7.
-inline lsm_mem_tree MakeEntries(FuzzedDataProvider& input, const lsm_entry_format& format,
-                                bool directory) {
+inline lsm_mem_tree MakeEntries(FuzzInput& input, const lsm_entry_format& format, bool directory) {
   // Few bytes are chosen and the others are zero, so that keys meet and fields are small.
   const auto bytes = [&](uint32_t length) {
     std::vector<uint8_t> made(length);
@@ -187,14 +185,14 @@ inline lsm_mem_tree MakeEntries(FuzzedDataProvider& input, const lsm_entry_forma
   };
   const bool fixed = format.key_len != 0;
   lsm_mem_tree entries(LSM_MEM_TREE_RB);
-  for (int count = input.ConsumeIntegralInRange(1, 4); count > 0; --count) {
-    const auto key = bytes(fixed ? format.key_len : input.ConsumeIntegralInRange(1, 24));
-    const bool deleted = !directory && input.ConsumeBool();
+  for (int count = input.Pick(1, 4); count > 0; --count) {
+    const auto key = bytes(fixed ? format.key_len : input.Pick(1, 24));
+    const bool deleted = !directory && input.Coin();
     std::vector<uint8_t> value(directory ? LSM_DIR_VALUE_LEN : 0);
     if (directory) {
-      store_be64(value.data(), input.ConsumeIntegralInRange(0, 7) * AR_PAGE_SIZE);
+      store_be64(value.data(), input.Pick(0, 7) * AR_PAGE_SIZE);
     } else if (!deleted) {
-      value = bytes(fixed ? format.val_len : input.ConsumeIntegralInRange(0, 300));
+      value = bytes(fixed ? format.val_len : input.Pick(0, 300));
     }
     lsm_mem_tree_add(entries, {key.data(), key.size(), deleted}, {value.data(), value.size()});
   }
@@ -202,18 +200,18 @@ inline lsm_mem_tree MakeEntries(FuzzedDataProvider& input, const lsm_entry_forma
 }
 
 // In most cases the bytes stay right, or few inputs would get past the first check.
-inline void SometimesDamage(FuzzedDataProvider& input, std::vector<uint8_t>& bytes) {
-  if (input.ConsumeIntegralInRange(0, 3) == 3) Damage(input, bytes);
+inline void SometimesDamage(FuzzInput& input, std::vector<uint8_t>& bytes) {
+  if (input.Pick(0, 3) == 3) Damage(input, bytes);
 }
 
 // Runs one input on the event loop.
-inline int FuzzTree(const uint8_t* data, size_t size, void (*run)(FuzzedDataProvider&)) {
+inline int FuzzTree(const uint8_t* data, size_t size, void (*run)(FuzzInput&)) {
   static kiv_process* const process = [] {
     auto* started = new kiv_process;
     if (kiv_process_start(*started, "fuzz") != 0) std::abort();
     return started;
   }();
-  FuzzedDataProvider input(data, size);
+  FuzzInput input({data, size});
   run_in(*process, [&] { run(input); });
   return 0;
 }

@@ -5,8 +5,8 @@
 
 namespace {
 
-void Run(FuzzedDataProvider& input) {
-  const auto kind = input.ConsumeEnum<MapKind>();
+void Run(FuzzInput& input) {
+  const auto kind = input.Pick(MapKind::kKeys, MapKind::kNotary);
   std::vector<uint8_t> bytes;
   {
     TreeRig rig(kind);

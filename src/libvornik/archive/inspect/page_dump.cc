@@ -86,7 +86,7 @@ class PageList {
 int print_pages(ar_io* io, ar_io_file* file, uint64_t offset, uint64_t end,
                 const ar_dump_request& request, ar_error* error) {
   PageList list(*io, request.flags);
-  std::vector<uint8_t> chunk(kChunkSize);
+  std::vector<uint8_t> chunk(std::min<uint64_t>(kChunkSize, end - offset));
   while (end - offset >= AR_PAGE_SIZE) {
     const uint32_t wanted =
         std::min<uint64_t>(kChunkSize, (end - offset) / AR_PAGE_SIZE * AR_PAGE_SIZE);
