@@ -1,7 +1,9 @@
 #include "libvornik/archive/format/first_commit.h"
 
 #include <algorithm>
+#include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -10,8 +12,6 @@ using bytes = std::span<const uint8_t>;
 
 // What a disk writes whole or not at all.
 constexpr std::size_t kSectorSize = 512;
-// In the header's fixed part. Zeros fill it up.
-constexpr std::size_t kEndOfFields = 583;
 
 bytes part_of(bytes file, std::size_t start, std::size_t length) {
   start = std::min(start, file.size());
@@ -27,43 +27,62 @@ bool begins_with(bytes part, std::string_view text) {
   return std::equal(part.begin(), part.begin() + std::min(part.size(), text.size()), text.begin());
 }
 
-// Or what a torn write has left of such a page.
+// A torn write may have left all of a page but its first sector.
+bool lacks_first_sector(bytes page) { return is_zero(part_of(page, 0, kSectorSize)); }
+
 bool is_page_of(ar_page_type type, bytes page) {
   const char header[] = {AR_PAGE_MAGIC, static_cast<char>(type), 0, 0};
-  return is_zero(part_of(page, 0, kSectorSize)) || begins_with(page, {header, sizeof header});
+  return begins_with(page, {header, sizeof header});
+}
+
+bool begins_header(bytes page) {
+  const bytes magic = part_of(page, AR_PAGE_HEADER_SIZE, AR_HDR_MAGIC.size());
+  return !is_zero(magic) && begins_with(magic, AR_HDR_MAGIC);
+}
+
+// Where the commit page of an archive's first header is, which begins with `page` at `offset`. None
+// if it is no first header, or if the commit page is for another volume: that may have been moved
+// away, with backups.
+std::optional<uint64_t> find_first_commit_page(bytes page, uint64_t offset) {
+  if (page.size() < kSectorSize) return AR_NO_OFFSET;  // The file ends here.
+  const bytes stream = part_of(page, AR_PAGE_HEADER_SIZE, AR_HDR_FIXED_SIZE);
+  std::vector<uint8_t> fixed_part(stream.begin(), stream.end());
+  fixed_part.resize(AR_HDR_FIXED_SIZE);
+  const ar_hdr_fixed header = hdr_fixed_from_disk(fixed_part);
+  const ar_hdr_position& position = header.position;
+  const bool is_first = position.first_hdr_offs == offset && position.prev_hdr_offs == AR_NO_OFFSET;
+  if (!is_first || position.ci_offs >= header.space.split_size) return std::nullopt;
+  return position.ci_offs;
 }
 
 }  // namespace
 
 bool ar_is_cut_short_first_commit(bytes file) {
   if (file.size() > AR_FIRST_COMMIT_MAX_SIZE) return false;
-  // Somebody's file may begin with a sector of zeros, too.
-  if (!is_zero(
-          part_of(file, AR_PAGE_HEADER_SIZE + kEndOfFields, AR_HDR_FIXED_SIZE - kEndOfFields))) {
-    return false;
-  }
-  // The header's first sector tells where its commit pages are. They are written only when it is
-  // whole.
-  uint64_t commit_offs = AR_NO_OFFSET;
-  if (file.size() >= kSectorSize && !is_zero(file.first(kSectorSize))) {
-    const bytes stream = part_of(file, AR_PAGE_HEADER_SIZE, AR_HDR_FIXED_SIZE);
-    std::vector<uint8_t> fixed_part(stream.begin(), stream.end());
-    fixed_part.resize(AR_HDR_FIXED_SIZE);
-    const ar_hdr_position position = hdr_fixed_from_disk(fixed_part).position;
-    if (position.prev_hdr_offs != AR_NO_OFFSET) return false;
-    commit_offs = position.ci_offs;
-  }
-
+  uint64_t commit_offs = AR_NO_OFFSET;  // Commit pages are written only when the header is whole.
+  bool is_empty = true;
+  bool is_marked = false;
   for (std::size_t offset = 0; offset < file.size(); offset += AR_PAGE_SIZE) {
     const bytes page = part_of(file, offset, AR_PAGE_SIZE);
     if (is_zero(page)) continue;
-    if (offset >= commit_offs) {
-      if (offset - commit_offs >= 2 * AR_PAGE_SIZE || !is_page_of(AR_PAGE_CI, page)) return false;
+    const bool is_first_page = std::exchange(is_empty, false);
+    const bool is_commit = offset >= commit_offs;
+    if (is_commit && offset - commit_offs >= 2 * AR_PAGE_SIZE) return false;
+    if (lacks_first_sector(page)) continue;
+    if (!is_page_of(is_commit ? AR_PAGE_CI : AR_PAGE_HDR, page)) return false;
+    is_marked = true;
+    if (is_commit) continue;
+
+    // Of a header any page may be lost, also the one that it begins with.
+    if (!begins_header(page)) {
+      if (offset == 0 && page.size() > AR_PAGE_HEADER_SIZE) return false;
       continue;
     }
-    if (!is_page_of(AR_PAGE_HDR, page)) return false;
-    const bytes payload = part_of(page, AR_PAGE_HEADER_SIZE, AR_HDR_MAGIC.size());
-    if (!is_zero(payload) && begins_with(payload, AR_HDR_MAGIC) != (offset == 0)) return false;
+    const std::optional<uint64_t> found =
+        is_first_page ? find_first_commit_page(page, offset) : std::nullopt;
+    if (!found) return false;
+    commit_offs = *found;
   }
-  return true;
+  // Without a mark it may be anybody's file that begins with zeros.
+  return is_empty || is_marked;
 }

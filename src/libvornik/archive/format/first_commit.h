@@ -10,6 +10,7 @@
 
 inline constexpr uint64_t AR_FIRST_COMMIT_MAX_SIZE = AR_HDR_MAX_LENGTH + 2 * AR_PAGE_SIZE;
 
-// Whether a file holds only the first header and its commit pages, whole or torn, and zeros. Any
-// further page, a second header too, may belong to somebody's backup.
+// Whether a file holds only the first header and its commit pages, whole or torn, and zeros, also
+// in front. Any further page, a second header too, may belong to somebody's backup, and so may a
+// header whose commit page is in another file.
 bool ar_is_cut_short_first_commit(std::span<const uint8_t> file);

@@ -152,7 +152,9 @@ CO_TEST(ArchiveCommit, TheFirstHeaderMayBeginALaterVolume) {
 CO_TEST(ArchiveCommit, AHeaderMayLieInManyVolumesButOnlyInOneObject) {
   {
     const TestStorage storage;
-    TestArchive ar(storage, kCreate, SplitAt(4096));
+    TestArchive ar(storage);
+    ASSERT_EQ(archive_commit(ar), 0);
+    archive_set_split_size(ar, 4096);
     // With a volume for each page, the table passes the end of one of the header's pages.
     ASSERT_EQ(AddRawEntries(ar, 0, 15), 0);
     for (int round = 0; round < 60; ++round) {

@@ -1,5 +1,6 @@
 #include "libvornik/archive/session/header_writer.h"
 
+#include <algorithm>
 #include <cinttypes>
 
 #include "libkiv_io/bug.h"
@@ -97,6 +98,13 @@ uint64_t length_to_reserve(ar_io* io, const draft& header) {
   }
 }
 
+// What a crash leaves of the first commit can be told from a part of somebody's backup only if all
+// of it is in one file (format/first_commit.h). So no split size is smaller than that commit.
+void keep_first_commit_whole(ar_io* io, uint64_t header_length) {
+  if (io->allocated_size != 0) return;
+  io->split_size = std::max(io->split_size, header_length + 2 * AR_PAGE_SIZE);
+}
+
 int hdr_preallocate(archive* ar, uint64_t length, ar_ci& ci) {
   ar_io* io = ar->io.get();
   const bool objects = ar_io_is_object_storage(io);
@@ -139,8 +147,9 @@ int archive_hdr_create(archive* ar, bytes& stream, ar_ci& ci) {
   if (const int result = lsm2bq(ar, header)) return result;
   save_settings(ar, header);
 
-  if (const int result = hdr_preallocate(ar, length_to_reserve(io, header), header.ci))
-    return result;
+  const uint64_t length = length_to_reserve(io, header);
+  keep_first_commit_whole(io, length);
+  if (const int result = hdr_preallocate(ar, length, header.ci)) return result;
   ci = header.ci;
   if (position.first_ci_offs == AR_NO_OFFSET || ar_io_is_object_storage(io)) {
     position.first_hdr_offs = ci.hdr_offs;

@@ -7,6 +7,7 @@
 #include "libkiv_io/random.h"
 #include "libvornik/archive/session/header_reader.h"
 #include "libvornik/archive/session/life.h"
+#include "libvornik/archive/session/recovery.h"
 #include "libvornik/archive/session/reports.h"
 #include "libvornik/archive/session/search.h"
 #include "libvornik/archive/space/checkpoint.h"
@@ -70,7 +71,8 @@ int start_new_archive(archive* ar) {
   }
   archive_invalidate_page_cache(ar);
   archive_lsm_init(ar);
-  return 0;
+  const bool has_left_over = !ar_io_is_object_storage(io) && io->allocated_size != 0;
+  return has_left_over ? ar_give_up_first_commit(ar) : 0;
 }
 
 // The last volume has refused a write, and another one may take it.

@@ -84,7 +84,8 @@ CO_TEST(ArchiveOpen, OnlyAMissingOrEmptyFileBecomesAnArchive) {
   EXPECT_TRUE(storage.Files().empty());
 
   for (const std::string& strange :
-       {Noise(1), Noise(4096), Noise(3'000'000), std::string(512, '\0') + Noise(1000)}) {
+       {Noise(1), Noise(4096), Noise(3'000'000), std::string(512, '\0') + Noise(1000),
+        std::string(5000, '\0') + Noise(1000)}) {
     WriteFile(path, strange);
     EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
     EXPECT_TRUE(TestSupport::ReadFile(path) == strange);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <utility>
 #include <vector>
 
 #include "libkiv_io/format.h"
@@ -171,4 +172,12 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
   const uint64_t end = std::exchange(io->allocated_size, fsize);
   if (end > commit_end) log_tail(io, "", commit_end, end, " has been marked as unused");
   return cover_tail(ar, end, holes);
+}
+
+int ar_give_up_first_commit(archive* ar) {
+  ar_io* io = ar->io.get();
+  // Its header would tell another uuid to whoever looks at the beginning of the file.
+  if (const int result = ar_io_punch_hole(io, io->allocated_size, 0, &io->error)) return result;
+  if (const int result = align_file_to_pg(io)) return result;
+  return ar_space_cover_tail(ar, std::exchange(io->allocated_size, 0), true);
 }

@@ -13,3 +13,7 @@
 // it or enters it as unused, and moves the sequences on. The copy of the commit page stays, as
 // unused space that nobody may use before the next commit is durable.
 int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header);
+
+// Lets a new archive begin behind what a crash in the first commit has left, where the storage
+// could not empty the file.
+int ar_give_up_first_commit(archive* ar);

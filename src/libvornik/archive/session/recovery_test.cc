@@ -1,11 +1,14 @@
-
+#include "libkiv_io/format.h"
+#include "libvornik/archive/state/position.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/archive/testing/validate.h"
 #include "libvornik/engine/writes.h"
 #include "libvornik/statistics.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/testing/volatile_disk.h"
+#include "tests/support/stand_in.h"
 
 namespace {
 
@@ -147,16 +150,19 @@ void CommitForTheFirstTime(archive* ar) {
 
 CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
   int left_behind = 0;
-  for (uint64_t seed = 0; seed < 100; ++seed) {
+  for (uint64_t seed = 0; seed < 400; ++seed) {
+    // Also where a volume would hold less than the header.
+    constexpr uint64_t kSplitSizes[] = {0, 4 << 10, 8 << 10, 16 << 10};
     SCOPED_TRACE(seed);
     VolatileDisk disk(VolatileDisk::kLocal, seed);
     disk.DieAfter(static_cast<int>(seed % 7));
     TestArchive ar;
+    ar.configure = SplitAt(kSplitSizes[seed % 4]);
     if (ar.Open(disk.dir(), kCreate) == 0) {
       CommitForTheFirstTime(ar);
       ar.Abandon();
     }
-    disk.CutPower();
+    seed % 3 == 0 ? disk.Revive() : disk.CutPower();
     if (ar.Open(disk.dir(), AR_MODE_APPEND) == AR_ERR_CORRUPTED) ++left_behind;
     if (archive_is_opened(ar)) ar.Abandon();
     ASSERT_EQ(ar.Open(disk.dir(), kCreate), 0);
@@ -164,20 +170,40 @@ CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
     ASSERT_EQ(archive_commit(ar), 0);
     ar.Reopen(AR_MODE_READONLY);
   }
-  EXPECT_GT(left_behind, 10);
+  EXPECT_GT(left_behind, 40);
+}
 
-  const TestStorage service(Storage::kService);
-  TestArchive ar(service);
-  CommitForTheFirstTime(ar);
-  ASSERT_EQ(ar.Close(), 0);
-  const std::string path = service.Path(ar.name);
-  const std::string whole = TestSupport::ReadFile(path);
-  for (const size_t end : {size_t{1}, size_t{700}, size_t{5000}, whole.size() - 8000}) {
-    TestSupport::WriteFile(path, whole.substr(0, end));
-    ASSERT_EQ(ar.Open(service, kCreate), 0) << end;
-    ASSERT_EQ(archive_commit(ar), 0);
-    ar.Reopen(AR_MODE_READONLY);
+// Under version 2 of its protocol, a file cannot be emptied.
+CO_TEST(ArchiveRecovery, AFirstCommitThatTheServiceHasCutShortBlocksNoLaterOne) {
+  for (const bool version2 : {false, true}) {
+    const TestStorage service(Storage::kService);
+    service.service().Tell("configure",
+                           kiv_format(R"({"gateway": {"capabilities": {"proto_v2": %s}}})",
+                                      version2 ? "true" : "false"));
+    TestArchive ar(service);
+    CommitForTheFirstTime(ar);
     ASSERT_EQ(ar.Close(), 0);
+    const std::string path = service.Path(ar.name);
+    const std::string whole = TestSupport::ReadFile(path);
+    for (const size_t end : {size_t{1}, size_t{700}, size_t{5000}, whole.size() - 8000}) {
+      SCOPED_TRACE(testing::Message() << version2 << ' ' << end);
+      std::string left = whole.substr(0, end);
+      // So may the next writer's.
+      for (int crash = 0; crash < 2; ++crash) {
+        TestSupport::WriteFile(path, left);
+        ASSERT_EQ(ar.Open(service, kCreate), 0);
+        ASSERT_EQ(archive_commit(ar), 0);
+        EXPECT_TRUE(SpaceAddsUp(ar));
+        ar.Reopen(AR_MODE_APPEND);
+        BackUp(ar, {{"item", "text"}});
+        ar.Reopen(AR_MODE_READONLY);
+        EXPECT_EQ(Shown(ar), (Contents{{"item", "text"}}));
+        EXPECT_EQ(Validate(ar), 0);
+        const uint64_t end_of_header = ar->position->first_ci_offs;
+        ASSERT_EQ(ar.Close(), 0);
+        left = TestSupport::ReadFile(path).substr(0, end_of_header + 100);
+      }
+    }
   }
 }
 
@@ -199,6 +225,22 @@ CO_TEST(ArchiveRecovery, ABackupOfMereFoldersIsNotTakenForAFirstCommit) {
     EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
     EXPECT_TRUE(TestSupport::ReadFile(path) == file);
   }
+}
+
+// Archives of older writers may have their first commit page in a later volume.
+CO_TEST(ArchiveRecovery, AFirstVolumeWhoseFollowersWereMovedAwayIsNotEmptied) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  ASSERT_EQ(archive_commit(ar), 0);
+  const uint64_t end_of_header = ar->position->first_ci_offs;
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name);
+  ForgeLastCommit(path,
+                  [&](ForgedCommit& commit) { commit.fixed.space.split_size = end_of_header; });
+  const std::string header = TestSupport::ReadFile(path).substr(0, end_of_header);
+  TestSupport::WriteFile(path, header);
+  EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
+  EXPECT_TRUE(TestSupport::ReadFile(path) == header);
 }
 
 }  // namespace

@@ -108,11 +108,12 @@ int open_unlocked(const ar_io* io, ar_io_file** file) {
   return locked;
 }
 
-// The first commit page of an archive lies at its beginning, and stays there.
+// The first commit page of an archive lies at its beginning, and stays there. Before it there may
+// be what was left of an earlier first commit.
 bool holds_others_commit(const archive* ar, ar_io_file* file) {
   uint64_t size = 0;
   if (file->ops.get_file_size(file, &size, nullptr) < 0) return true;
-  std::vector<uint8_t> bytes(std::min(size, AR_FIRST_COMMIT_MAX_SIZE));
+  std::vector<uint8_t> bytes(std::min(size, 2 * AR_FIRST_COMMIT_MAX_SIZE));
   const int count = file->ops.pread(file, bytes.data(), bytes.size(), 0, nullptr);
   if (count != static_cast<int>(bytes.size())) return true;
   const std::optional<ar_ci> ci = ar_last_ci_in(ar->io.get(), bytes, 0, 0);

@@ -187,7 +187,8 @@ int lock_and_list(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_err
                                      : lock_first_volume(io, create, volumes, error);
 }
 
-// Empties the first volume if all it holds is a first commit that was cut short: 1, else 0.
+// Empties the first volume if all it holds is a first commit that was cut short: 1, else 0. Under
+// version 2 of the storage protocol a file only grows, so there the sizes tell of what is left.
 int clear_first_commit(ar_io* io, ar_error* error) {
   if (ar_io_is_object_storage(io)) return 0;  // An object is whole or not there.
   uint64_t size = 0;
@@ -198,7 +199,10 @@ int clear_first_commit(ar_io* io, ar_error* error) {
   if (!ar_is_cut_short_first_commit(file)) return 0;
 
   int result = ar_io_trunc(io, 0, error);
-  if (result == AR_ERR_NOT_SUPPORTED) return 0;
+  if (result == AR_ERR_NOT_SUPPORTED) {
+    io->file_size = io->allocated_size = size;
+    result = 0;
+  }
   // After another crash, old pages must not lie among new ones.
   if (result == 0) result = ar_io_write_sync(io);
   if (result != 0) return result;
