@@ -42,7 +42,8 @@ TRELVIK_EXPORT int orvel_client_set_server_cert_digest_hex(orvel_client* client,
                                                            std::string_view hex);
 
 // Gets the client a credential, and may change its host. `reason` is a positive runtime error
-// number: 8 for the first call, 4 (no connection), 15 (name not resolved), or 400 to 404 (TLS).
+// number: 8 for the first call, 4 (no connection), 15 (name not resolved), 400 to 404 (TLS), or 3
+// or 37 (the gateway refuses the token).
 //
 // 0 makes the client try again. A negative result ends the operation that needed the connection
 // and is its result; a number that operations would retry is reported as -38 instead.

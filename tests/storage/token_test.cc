@@ -22,11 +22,37 @@ class Tokens : public StorageTest {
     return Connect();
   }
 
+  // From now on the gateway takes no token until the callback has brought another. `cures`: which
+  // it then does.
+  void InstallRenewer(bool cures = true) {
+    renewer_ = {this, cures};
+    const auto renew = [](orvel_client* client, void* data, int reason) {
+      if (reason == KIV_ERR_NOT_FOUND) return 0;
+      const auto& [test, cures] = *static_cast<Renewer*>(data);
+      test->reasons_.push_back(reason);
+      if (cures) test->service_->SetFaults("[]");
+      remote_orvel_client_set_jwt(client, test->service_->Account("token"));
+      return 0;
+    };
+    ASSERT_EQ(remote_orvel_client_set_renew_auth_fn(client_, renew, nullptr, &renewer_), 0);
+  }
+  void RefuseTokens() const {
+    service_->SetFaults(R"([{"request": "install_jwt", "code": "0x00988070"}])");
+    service_->Tell("drop_connections");
+  }
+
   static kiv_ssl_key_ptr HmacKey(const std::string& secret) {
     return kiv_ssl_key_ptr(EVP_PKEY_new_raw_private_key(
         EVP_PKEY_HMAC, nullptr, reinterpret_cast<const unsigned char*>(secret.data()),
         secret.size()));
   }
+
+  struct Renewer {
+    Tokens* test;
+    bool cures;
+  };
+  Renewer renewer_{};
+  std::vector<int> reasons_;
 };
 
 IN_BOTH_VERSIONS(TokensInBoth, Tokens);
@@ -52,6 +78,38 @@ TEST_P(TokensInBoth, GiveAccessToFilesAndStayOutOfTheLog) {
   EXPECT_EQ(Stored("/1/a"), "data");
   EXPECT_THAT(List("/1"), testing::ElementsAre(testing::EndsWith("a")));
   EXPECT_THAT(ClientLog(), testing::Not(testing::HasSubstr(token)));
+}
+
+TEST_P(TokensInBoth, AreReplacedWhenTheyRunOutInTheMidstOfTheWork) {
+  Start();
+  NewClient({.token = "run.out.long-ago"});
+  InstallRenewer();
+  const std::string data = RandomBytes(12 * kMiB);
+  orvel_file* file = Open("/1/a");
+  EXPECT_THAT(reasons_, testing::ElementsAre(KIV_ERR_NOT_PERMITTED));
+  ASSERT_EQ(Append(file, data.substr(0, 6 * kMiB)), 0);
+  RefuseTokens();
+  ASSERT_EQ(Append(file, data.substr(6 * kMiB)), 0);
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_TRUE(Stored("/1/a") == data);
+  EXPECT_EQ(reasons_.size(), 2);
+}
+
+TEST_P(TokensInBoth, ThatAreRefusedForGoodEndTheWorkWithThatCause) {
+  for (const bool has_renewer : {false, true}) {
+    SCOPED_TRACE(has_renewer);
+    Start();
+    NewClient({.token = service_->Account("token")});
+    if (has_renewer) InstallRenewer(/*cures=*/false);
+    orvel_file* file = Open("/1/a");
+    RefuseTokens();
+    const Stopwatch watch;
+    const int appended = Append(file, "data");
+    EXPECT_EQ(appended ? appended : Sync(file), -KIV_ERR_NOT_PERMITTED);
+    EXPECT_EQ(Close(file), -KIV_ERR_NOT_PERMITTED);
+    EXPECT_THAT(List("/"), testing::ElementsAre(Failure(-KIV_ERR_NOT_PERMITTED)));
+    EXPECT_LT(watch.Seconds(), 7);
+  }
 }
 
 }  // namespace

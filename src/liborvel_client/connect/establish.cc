@@ -71,6 +71,7 @@ int orvel_use_connection(orvel_client& client, orvel_connect_attempt& winner) {
   if (client.session.closing) return -KIV_ERR_CANCELED;
   client.route.address = winner.address();
   client.session.troubles.note_connected();
+  client.renewal.is_token_untried = false;
   client.route.outage.reset();
   if (!client.protocol) choose_protocol(client, winner.server());
   std::unique_ptr<msr_conn> owner = winner.take_connection();
@@ -82,6 +83,13 @@ int orvel_use_connection(orvel_client& client, orvel_connect_attempt& winner) {
   return 0;
 }
 
+// The gateway takes the client for nobody it serves.
+bool is_credential_refusal(int error) {
+  return error == -KIV_ERR_AUTH || error == -KIV_ERR_NOT_PERMITTED ||
+         error == -KIV_ERR_SSL_CERT_REVOKED || error == -KIV_ERR_SSL_CERT_EXPIRED ||
+         error == -KIV_ERR_SSL_CERT_UNTRUSTED;
+}
+
 // A failure that no other address would be spared.
 bool ends_the_race(int error) {
   return is_ssl_error(error) || error == -KIV_ERR_AUTH || error == -KIV_ERR_NOT_SUPPORTED;
@@ -89,12 +97,14 @@ bool ends_the_race(int error) {
 
 // A failure that has nothing to do with reaching the gateway.
 bool is_refusal(int error) {
-  return error == -KIV_ERR_PROTOCOL || error == -KIV_ERR_INVALID_PARAMS ||
-         error == -KIV_ERR_NOT_PERMITTED;
+  return error == -KIV_ERR_PROTOCOL || error == -KIV_ERR_INVALID_PARAMS;
 }
 
 // What a race ends with in which every address has failed.
 int result_of_lost_race(const attempt_list& attempts) {
+  // Those that were not reached would hardly have taken the client either.
+  if (std::ranges::count(attempts, -KIV_ERR_NOT_PERMITTED, &orvel_connect_attempt::result) > 0)
+    return -KIV_ERR_NOT_PERMITTED;
   const bool all_refused =
       std::ranges::all_of(attempts, is_refusal, &orvel_connect_attempt::result);
   return all_refused && !attempts.empty() ? attempts.back().result() : -KIV_ERR_NET;
@@ -143,16 +153,29 @@ int resolve(const orvel_client& client, std::vector<kiv_netaddr>& addresses) {
   return -KIV_ERR_RESOLVE;
 }
 
+// The certificate is refused in the TLS handshake, the token only behind it.
+bool is_token_refusal(const orvel_client& client, int error) {
+  return client.credential.token && !is_ssl_error(error) && is_credential_refusal(error);
+}
+
 // Starts afresh after `error`, which met the credential and host of `generation`, and returns what
 // the round of attempts ends with.
 int renew_after(orvel_client& client, int error, unsigned generation) {
-  if (client.renewal.generation != generation) return -KIV_ERR_NET_ABORT;
+  orvel_renewal& renewal = client.renewal;
+  if (renewal.generation != generation) return -KIV_ERR_NET_ABORT;
+  const bool is_refused_token = is_token_refusal(client, error);
+  // One that is refused although it is new will not be cured by the next. What still runs on older
+  // connections may end there.
+  if (is_refused_token && (!renewal.renew || std::exchange(renewal.is_token_untried, false)))
+    return error;
   kill_all_connections(client);
-  if (!client.renewal.renew || !is_retryable_connect_error(client, error)) return error;
+  if (!renewal.renew || !(is_refused_token || is_retryable_connect_error(client, error)))
+    return error;
   const int result = orvel_client_renew_auth(client, -error, generation);
   if (result == 0) {
+    renewal.is_token_untried = is_refused_token;
     if (client.protocol) client.protocol->credential_renewed();
-    return error;
+    return is_refused_token ? -KIV_ERR_NET_ABORT : error;
   }
   // Retrying would ask the callback that has just given up again and again, until the deadline.
   const bool would_be_retried =
@@ -160,14 +183,11 @@ int renew_after(orvel_client& client, int error, unsigned generation) {
   return would_be_retried ? -KIV_ERR_NOT_SUPPORTED : result;
 }
 
-// The gateway takes the client for nobody it serves.
-bool is_credential_refusal(int error) {
-  return error == -KIV_ERR_AUTH || error == -KIV_ERR_SSL_CERT_REVOKED ||
-         error == -KIV_ERR_SSL_CERT_EXPIRED || error == -KIV_ERR_SSL_CERT_UNTRUSTED;
-}
-
-// What a round of attempts that has met `error` ends with.
-int end_failed_round(orvel_client& client, int error, unsigned generation, bool may_renew) {
+// What a round of attempts that has met `error` ends with. `is_first`: no address is known to work.
+int end_failed_round(orvel_client& client, int error, unsigned generation, bool is_first) {
+  const bool is_unreachable = error == -KIV_ERR_NET || error == -KIV_ERR_RESOLVE;
+  const bool may_renew =
+      is_ssl_error(error) || is_token_refusal(client, error) || (is_first && is_unreachable);
   const int result = may_renew ? renew_after(client, error, generation) : error;
   const bool is_final = !is_retryable_connect_error(client, result);
   if (is_credential_refusal(error) && is_final && client.protocol)
@@ -183,9 +203,7 @@ int orvel_connection_create_first(orvel_client& client, uint32_t timeout_ms) {
   if (result == 0)
     result = race(client, addresses, client.proxy ? 1 : kParallelAttempts, timeout_ms);
   if (result == 0) return 0;
-  const bool may_renew =
-      is_ssl_error(result) || result == -KIV_ERR_NET || result == -KIV_ERR_RESOLVE;
-  return end_failed_round(client, result, generation, may_renew);
+  return end_failed_round(client, result, generation, /*is_first=*/true);
 }
 
 bool is_outage_too_long(const orvel_client& client) {
@@ -210,7 +228,7 @@ int orvel_connection_create(orvel_client& client, uint32_t timeout_ms) {
     const uint64_t now = get_abs_time_fast_ms();
     outage = {.first_ms = outage ? outage->first_ms : now, .latest_ms = now};
   }
-  return end_failed_round(client, result, generation, is_ssl_error(result));
+  return end_failed_round(client, result, generation, /*is_first=*/false);
 }
 
 // Waits for all that an attempt needs of the client.

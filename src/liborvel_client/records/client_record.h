@@ -51,6 +51,7 @@ struct orvel_renewal {
   std::optional<kiv_pool> pool;
   kiv_co_mutex mutex;       // Held while the callback runs; guards changes of host and credential.
   unsigned generation = 0;  // The number of renewals that have ended.
+  bool is_token_untried = false;  // It came for a refused one, and has made no connection yet.
 };
 
 // The way to the gateway.
