@@ -65,12 +65,14 @@ TEST_F(Connecting, TellsTheNameAndTheRoleThatItWasGiven) {
   const Json::Value connections = service_->Tell("connections");
   EXPECT_EQ(connections[0]["sni"].asString(), "");
   EXPECT_EQ(connections[connections.size() - 1]["sni"].asString(), "localhost");
-  const auto roles = [&](int nth) {
-    const std::string flags = service_->Log("handshake")[nth]["capabilities"].asString();
+  const auto role = [](const Json::Value& handshake) {
+    const std::string flags = handshake["capabilities"].asString();
     return std::stoi(flags.substr(0, 2), nullptr, 16) & 0x50;
   };
-  EXPECT_EQ(roles(0), 0x10);
-  EXPECT_EQ(roles(1), 0x40);
+  // On a busy machine the first client, which is impatient in its role, may have called twice.
+  const Json::Value handshakes = service_->Log("handshake");
+  EXPECT_EQ(role(handshakes[0]), 0x10);
+  EXPECT_EQ(role(handshakes[handshakes.size() - 1]), 0x40);
 }
 
 TEST_F(Connecting, TwentyListingsAtOnceShareTwoConnections) {
