@@ -30,6 +30,12 @@ bool begins_with(bytes part, std::string_view text) {
 // A torn write may have left all of a page but its first sector.
 bool lacks_first_sector(bytes page) { return is_zero(part_of(page, 0, kSectorSize)); }
 
+// Those of the maps fill most of a first header (packing/superblock.h).
+bool holds_superblock(bytes page) {
+  constexpr std::string_view kMagic = "L-SB";
+  return std::search(page.begin(), page.end(), kMagic.begin(), kMagic.end()) != page.end();
+}
+
 bool is_page_of(ar_page_type type, bytes page) {
   const char header[] = {AR_PAGE_MAGIC, static_cast<char>(type), 0, 0};
   return begins_with(page, {header, sizeof header});
@@ -68,7 +74,10 @@ bool ar_is_cut_short_first_commit(bytes file) {
     const bool is_first_page = std::exchange(is_empty, false);
     const bool is_commit = offset >= commit_offs;
     if (is_commit && offset - commit_offs >= 2 * AR_PAGE_SIZE) return false;
-    if (lacks_first_sector(page)) continue;
+    if (lacks_first_sector(page)) {
+      is_marked = is_marked || holds_superblock(page);
+      continue;
+    }
     if (!is_page_of(is_commit ? AR_PAGE_CI : AR_PAGE_HDR, page)) return false;
     is_marked = true;
     if (is_commit) continue;

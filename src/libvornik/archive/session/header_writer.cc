@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <span>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
@@ -164,7 +165,7 @@ int archive_hdr_create(archive* ar, bytes& stream, ar_ci& ci) {
   return 0;
 }
 
-int hdr_data_write(ar_io* io, const bytes& stream, uint64_t offset) {
+int hdr_data_write(ar_io* io, std::span<const uint8_t> stream, uint64_t offset) {
   pagevec pages(io);
   int result = pagevec_from_buf(&pages, AR_PAGE_HDR, stream.data(), stream.size());
   if (result == 0) result = pagevec_write(&pages, offset, AR_SPACE_META);
@@ -177,6 +178,18 @@ int hdr_data_write(ar_io* io, const bytes& stream, uint64_t offset) {
   kiv_log(KIV_LOG_DEBUG, "ar#%u: hdr to offs=%" PRIu64 "%s, sz=%zu", io->id, offset,
           vol2str(io, offset).c_str(), stream.size());
   return 0;
+}
+
+// Of the first header, the page that tells what it is must reach the disk before the others: if
+// only those were there after a crash, nobody could tell whose they are.
+int write_header(ar_io* io, std::span<const uint8_t> stream, uint64_t offset) {
+  if (!io->delete_on_close || ar_io_is_object_storage(io)) {
+    return hdr_data_write(io, stream, offset);
+  }
+  int result = hdr_data_write(io, stream.first(AR_PAGE_PAYLOAD_SIZE), offset);
+  if (result == 0) result = ar_io_write_barrier(io);
+  if (result != 0 || stream.size() == AR_PAGE_PAYLOAD_SIZE) return result;
+  return hdr_data_write(io, stream.subspan(AR_PAGE_PAYLOAD_SIZE), offset + AR_PAGE_SIZE);
 }
 
 // What the running merges have reserved is entered before the unused-space map is saved.
@@ -195,7 +208,7 @@ int write_durably(archive* ar, ar_ci& ci, uint64_t* end) {
   bytes stream;
   if (const int result = settle_areas(ar)) return result;
   if (const int result = archive_hdr_create(ar, stream, ci)) return result;
-  if (const int result = hdr_data_write(io, stream, ci.hdr_offs)) return result;
+  if (const int result = write_header(io, stream, ci.hdr_offs)) return result;
   if (const int result = ar_io_write_barrier(io)) return result;
   if (const int result = ar_ci_write_commit(ar, ci, end)) return result;
   return ar_io_write_sync(io);

@@ -176,8 +176,13 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
 
 int ar_give_up_first_commit(archive* ar) {
   ar_io* io = ar->io.get();
-  // Its header would tell another uuid to whoever looks at the beginning of the file.
-  if (const int result = ar_io_punch_hole(io, io->allocated_size, 0, &io->error)) return result;
-  if (const int result = align_file_to_pg(io)) return result;
+  // Its header would tell another uuid to whoever looks at the beginning of the file. It goes last:
+  // without it, nobody could tell what the rest is.
+  const uint64_t size = io->allocated_size;
+  const uint64_t first_page = std::min<uint64_t>(size, AR_PAGE_SIZE);
+  int result = ar_io_punch_hole(io, size - first_page, first_page, &io->error);
+  if (result == 0) result = ar_io_punch_hole(io, first_page, 0, &io->error);
+  if (result == 0) result = align_file_to_pg(io);
+  if (result != 0) return result;
   return ar_space_cover_tail(ar, std::exchange(io->allocated_size, 0), true);
 }

@@ -173,6 +173,22 @@ CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
   EXPECT_GT(left_behind, 40);
 }
 
+// Nothing of an earlier attempt may lie among the new pages, and the first says whose the others are.
+CO_TEST(ArchiveRecovery, AFirstCommitReachesTheDiskInAnOrderThatTellsWhatIsLeftOfIt) {
+  const TestStorage storage;
+  TestSupport::WriteFile(storage.Path(TestArchive::kName), "");
+  FaultyDir watched(storage);
+  TestArchive ar(watched.get());
+  CommitForTheFirstTime(ar);
+  ASSERT_EQ(ar.Close(), 0);
+  std::string order;
+  for (const FaultyDir::Call& call : watched.calls) {
+    if (call.op == "sync") order += "sync ";
+    if (call.op == "write") order += kiv_format("%zu+%zu ", call.offset / 4096, call.length / 4096);
+  }
+  EXPECT_EQ(order, "sync 0+1 sync 1+2 sync 3+2 sync ");
+}
+
 // Under version 2 of its protocol, a file cannot be emptied.
 CO_TEST(ArchiveRecovery, AFirstCommitThatTheServiceHasCutShortBlocksNoLaterOne) {
   for (const bool version2 : {false, true}) {

@@ -231,7 +231,12 @@ int load_commit(archive* ar, ar_vol& vol, ar_scan& scan, ar_found_header& header
 int begins_anew(ar_io* io, int found, const ar_scan& scan, ar_error* error) {
   if (found == AR_ERR_FILE_NOT_FOUND) return ar_io_is_object_storage(io) ? 1 : found;
   if (found < 0) return found;
-  return scan.file_size == 0 ? 1 : clear_first_commit(io, error);
+  if (scan.file_size != 0) return clear_first_commit(io, error);
+  if (ar_io_is_object_storage(io)) return 1;
+  // Somebody may have emptied it, and been killed before the sync.
+  vol_first(io)->written = true;
+  const int result = ar_io_write_sync(io);
+  return result == 0 ? 1 : result;
 }
 
 }  // namespace
