@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
+#include "libkiv_io/coroutine.h"
 #include "libkiv_io/log.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
@@ -54,31 +56,135 @@ int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
   return result;
 }
 
-// Whether a file that begins like a volume is one of this archive: 1, 0 or a failure. It may be a
-// copy of another volume, or have stayed behind when an archive of the same name was moved away.
-int is_of_this_archive(ar_io* io, uint32_t index, ar_error* error) {
+// What a file with a volume's name is, or a failure.
+enum verdict {
+  kNoVolume,
+  kVolume,
+  kFollower,  // One if the file before it is one: a crash has left it without commit information.
+};
+
+std::optional<ar_vol_uuid> read_uuid(ar_io* io) {
   std::optional<ar_vol_uuid> uuid;
   look_into(io, 0, nullptr, [&](auto* file) {
     uuid = vol_read_uuid(file);
     return 0;
   });
+  return uuid;
+}
+
+// Of a file that begins like a volume. It may be a copy of another volume, or have stayed behind
+// when an archive of the same name was moved away.
+int find_owner(ar_io* io, uint32_t index, const std::optional<ar_vol_uuid>& uuid, ar_error* error) {
   ar_error details;
   const int result = look_into(io, index, &details, [&](auto* file) {
     return vol_find_writer(file, index, uuid, &details);
   });
-  if (result == -KIV_ERR_NOT_FOUND) return 0;
+  if (result == -KIV_ERR_NOT_FOUND) return kNoVolume;
   if (result < 0) {
     ar_error_test_and_set(error, &details);
     return ar_slot_error(result);
   }
+  if (result == kThisArchive || result == kUnknownWriter) return kVolume;
   // What a crash leaves follows the other volumes, and of those volume 0 may have been taken away.
-  const bool is_ours = result == kThisArchive || result == kUnknownWriter ||
-                       (result == kNoWriter && (index == 1 || has_predecessor(io, index)));
-  if (!is_ours) {
-    kiv_log(KIV_LOG_INFO, "io#%u: \"%s\" was not written as this volume of the archive", io->id,
-            ar_io_path_of(io, add_index(io->name, index)).c_str());
+  if (result == kNoWriter && (index == 1 || has_predecessor(io, index))) return kFollower;
+  kiv_log(KIV_LOG_INFO, "io#%u: \"%s\" was not written as this volume of the archive", io->id,
+          ar_io_path_of(io, add_index(io->name, index)).c_str());
+  return kNoVolume;
+}
+
+// Finds the highest volume among files with such names, given from the highest down.
+class highest_volume_search {
+ public:
+  highest_volume_search(ar_io* io, std::vector<uint32_t> indices, bool has_first)
+      : io_(io),
+        indices_(std::move(indices)),
+        has_first_(has_first),
+        verdicts_(indices_.size()),
+        end_(indices_.size()) {}
+
+  // 0 with the index, which is 0 if there is none, or a failure.
+  int run(uint32_t* highest, ar_error* error) {
+    if (indices_.empty()) return 0;
+    uuid_ = read_uuid(io_);
+    judge_next();
+    // People may keep thousands of copies, and each look goes to a worker and back several times.
+    constexpr size_t kAtOnce = 32;
+    std::vector<kiv_co_ref> lanes(next_ < end_ ? std::min(kAtOnce, end_ - next_) : 0);
+    for (kiv_co_ref& lane : lanes) {
+      lane = kiv_co_create(io_->context.get(), [this] {
+        while (next_ < end_) judge_next();
+        return 0;
+      });
+    }
+    for (const kiv_co_ref& lane : lanes) kiv_co_join(lane);
+
+    if (end_ < indices_.size() && verdicts_[end_] < 0) {
+      ar_error_test_and_set(error, &details_);
+      return verdicts_[end_];
+    }
+    *highest = choose();
+    return 0;
   }
-  return is_ours ? 1 : 0;
+
+ private:
+  // Nobody needs to look behind one that is a volume, or cannot be read.
+  void judge_next() {
+    const size_t place = next_++;
+    ar_error details;
+    int verdict = vol_is_made(io_, indices_[place], &details);
+    if (verdict > 0) verdict = find_owner(io_, indices_[place], uuid_, &details);
+    verdicts_[place] = verdict;
+    if (verdict == kNoVolume || verdict == kFollower || place > end_) return;
+    end_ = place;
+    details_ = std::move(details);
+  }
+
+  uint32_t choose() const {
+    // A writer makes its volumes one after the other, so nothing that a crash has left lies behind
+    // a gap. Without volume 0, others may be missing too.
+    uint32_t highest = 0, expected = 0;
+    for (size_t place = 0; place < indices_.size() && place <= end_; ++place) {
+      const uint32_t index = indices_[place];
+      if (has_first_ && (verdicts_[place] == kNoVolume || index != expected)) highest = 0;
+      if (verdicts_[place] != kNoVolume && highest == 0) highest = index;
+      expected = index - 1;
+    }
+    const bool follows = end_ < indices_.size() || expected == 0 || !has_first_;
+    return follows ? highest : 0;
+  }
+
+  ar_io* const io_;
+  const std::vector<uint32_t> indices_;
+  const bool has_first_;
+  std::vector<int> verdicts_;
+  std::optional<ar_vol_uuid> uuid_;
+  size_t next_ = 0;
+  size_t end_;  // The place of the first that is a volume by itself, or a failure.
+  ar_error details_;
+};
+
+int list_names(ar_io* io, std::map<uint32_t, uint32_t>* found, ar_error* error) {
+  if (const int rc = vol_enum_to_tree(io, found, UINT32_MAX, error)) return rc;
+  const auto first = found->find(0);
+  if (io->mode != AR_MODE_READONLY || first == found->end() || first->second != KIV_S_IFDIR) {
+    return 0;
+  }
+  kiv_log(KIV_LOG_INFO, "io#%u: archive name corresponds to directory, opening as object storage",
+          io->id);
+  ar_io_set_features(io, io->features | AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN);
+  *found = {*first};
+  return 0;
+}
+
+int keep_volumes(ar_io* io, std::map<uint32_t, uint32_t>& found, std::vector<uint32_t>* indices,
+                 ar_error* error) {
+  const bool has_first = found.erase(0) != 0;
+  for (auto each = found.rbegin(); each != found.rend(); ++each) indices->push_back(each->first);
+  uint32_t highest = 0;
+  const int result = highest_volume_search(io, *indices, has_first).run(&highest, error);
+  std::erase_if(*indices, [&](uint32_t index) { return index > highest; });
+  if (has_first) indices->push_back(0);
+  return result;
 }
 
 }  // namespace
@@ -112,7 +218,7 @@ int vol_check_name(ar_io* io, const std::string& name, ar_error* error) {
   if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
   const uint32_t index = vol_get_index(name);
   int made = found.contains(index) ? vol_is_made(io, index, error) : 0;
-  if (made > 0) made = is_of_this_archive(io, index, error);
+  if (made > 0) made = find_owner(io, index, read_uuid(io), error);
   if (made != 0) return std::min(made, 0);
 
   ar_error details = {.code = -KIV_ERR_INVALID_PARAMS,
@@ -152,26 +258,17 @@ int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t li
 }
 
 int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error) {
-  indices->clear();
   std::map<uint32_t, uint32_t> found;
-  if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
+  indices->clear();
+  if (const int rc = list_names(io, &found, error)) return rc;
+  return keep_volumes(io, found, indices, error);
+}
 
-  const auto first = found.find(0);
-  if (io->mode == AR_MODE_READONLY && first != found.end() && first->second == KIV_S_IFDIR) {
-    kiv_log(KIV_LOG_INFO, "io#%u: archive name corresponds to directory, opening as object storage",
-            io->id);
-    ar_io_set_features(io, io->features | AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN);
-    *indices = {0};
-    return 0;
-  }
-  while (!found.empty() && found.rbegin()->first != 0) {
-    const uint32_t last = found.rbegin()->first;
-    int made = vol_is_made(io, last, error);
-    if (made > 0) made = is_of_this_archive(io, last, error);
-    if (made < 0) return made;
-    if (made > 0) break;
-    found.erase(std::prev(found.end()));
-  }
-  for (auto each = found.rbegin(); each != found.rend(); ++each) indices->push_back(each->first);
+int vol_enum_to_lock(ar_io* io, std::vector<uint32_t>* indices, ar_error* error) {
+  std::map<uint32_t, uint32_t> found;
+  indices->clear();
+  if (const int rc = list_names(io, &found, error)) return rc;
+  if (!found.contains(0)) return keep_volumes(io, found, indices, error);
+  *indices = {0};
   return 0;
 }

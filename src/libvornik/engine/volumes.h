@@ -102,6 +102,8 @@ int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t li
 // asked about yet. If a read-only engine finds a folder under the archive's name, it turns to
 // reading that as object storage.
 int vol_enum(ar_io* io, std::vector<uint32_t>* indices, ar_error* error);
+// For whoever is going to lock volume 0 and list again: if it is there, it is all that is listed.
+int vol_enum_to_lock(ar_io* io, std::vector<uint32_t>* indices, ar_error* error);
 
 // Deleting.
 

@@ -36,7 +36,7 @@ int skip_to_archive(const char* function, ar_io_dir* dir, int found, kiv_dirent*
 // no deletion without one, and AR_ERR_FILE_NOT_FOUND if there is nothing to lock.
 int lock_for_deletion(ar_io* io) {
   std::vector<uint32_t> volumes;
-  if (const int result = vol_enum(io, &volumes, &io->error)) return result;
+  if (const int result = vol_enum_to_lock(io, &volumes, &io->error)) return result;
   if (ar_io_is_multivolume(io) && volumes.empty()) return AR_ERR_FILE_NOT_FOUND;
   if ((io->features & AR_IO_UNLINK_WHILE_OPEN) == 0) return 0;
 

@@ -218,4 +218,34 @@ CO_TEST(ArchiveFiles, DeletionTakesNoArchiveThatIsBeingMade) {
   }
 }
 
+// Each look goes to a worker and back several times.
+CO_TEST(ArchiveNeighbours, AreLookedAtOnceAndSideBySide) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  ASSERT_EQ(ar.Close(), 0);
+  const auto add = [&](int first, const std::string& bytes) {
+    for (int index = first; index < first + 100; ++index) {
+      TestSupport::WriteFile(storage.Path("test-" + std::to_string(index) + ".qmrf"), bytes);
+    }
+  };
+  add(2000, "text");
+  add(3000, "");  // As a crash leaves it, but behind a gap.
+  add(4000, storage.Files().at(ar.name));
+
+  FaultyDir watched(storage);
+  int looks = 0, at_once = 0, most_at_once = 0;
+  watched.judge = [&](const FaultyDir::Call& call) {
+    if (call.op != "read" || call.name == ar.name) return FaultyDir::Fate{};
+    ++looks;
+    most_at_once = std::max(most_at_once, ++at_once);
+    kiv_co_sleep(1);
+    --at_once;
+    return FaultyDir::Fate{};
+  };
+  ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
+  ASSERT_EQ(ar.Close(), 0);
+  EXPECT_LE(looks, 300);
+  EXPECT_GT(most_at_once, 10);
+}
+
 }  // namespace

@@ -146,9 +146,8 @@ void take_position(ar_position& position, const ar_ci& newest, const ar_ci& comm
 
 // Locking and listing
 
-int list_volumes(ar_io* io, std::vector<uint32_t>& volumes, ar_error* error) {
-  volumes.clear();
-  const int result = vol_enum(io, &volumes, error);
+int list_volumes(ar_io* io, bool locked, std::vector<uint32_t>& volumes, ar_error* error) {
+  const int result = locked ? vol_enum(io, &volumes, error) : vol_enum_to_lock(io, &volumes, error);
   if (result != 0) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: failed to find archive files: %d %s", io->id, result,
             ar_strerror(result));
@@ -164,7 +163,7 @@ int lock_first_volume(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar
   if (const int result = vol_open(io, vol_first(io), create || only_later_ones, error))
     return result;
 
-  if (const int result = list_volumes(io, volumes, error)) return result;
+  if (const int result = list_volumes(io, true, volumes, error)) return result;
   if (volumes.empty() || volumes.back() != 0) volumes.push_back(0);  // Without volumes.
   return 0;
 }
@@ -182,7 +181,7 @@ int lock_and_list(ar_io* io, bool create, std::vector<uint32_t>& volumes, ar_err
     return AR_ERR_INVALID_PARAMS;
   }
   // This one also finds out whether the archive is a folder of objects.
-  if (const int result = list_volumes(io, volumes, error)) return result;
+  if (const int result = list_volumes(io, false, volumes, error)) return result;
   return ar_io_is_object_storage(io) ? lock_objects(io, create, volumes, error)
                                      : lock_first_volume(io, create, volumes, error);
 }
