@@ -16,11 +16,14 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/process.h"
 #include "libvornik/archive.h"
+#include "libvornik/archive/record.h"
+#include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/inspect.h"
 #include "libvornik/local.h"
 #include "libvornik/pages/cache.h"
 #include "libvornik/slice.h"
+#include "libvornik/trees/lsm.h"
 #include "libvornik/upkeep.h"
 
 namespace {
@@ -79,7 +82,11 @@ class Scratch {
   std::string path_ = fs::temp_directory_path() / "archive-fuzz-XXXXXX";
 };
 
+// The trees merge after a few entries, so that there are pages with nodes.
 void AddSlice(archive* ar) {
+  for (lsm* map : {ar->maps->items, ar->maps->data, ar->maps->segments, ar->maps->dedup}) {
+    lsm_set_merge_thresholds(*map, 200, 2);
+  }
   archive_slice_finish(ar);
   archive_slice_create(ar, archive_get_slice_cnt(ar) == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL);
   Put(ar, "small", "bytes");
@@ -143,8 +150,8 @@ void Fuzz(std::span<const uint8_t> input) {
   for (; input.size() >= 4; input = input.subspan(4)) {
     uint8_t* page = pages[input[0] % pages.size()];
     page[AR_PAGE_HEADER_SIZE + (input[1] << 8 | input[2]) % AR_PAGE_PAYLOAD_SIZE] = input[3];
+    ar_page_fill_header(page, page[1]);
   }
-  for (uint8_t* page : pages) ar_page_fill_header(page, page[1]);
   scratch.Write(files);
 
   scratch.Dump();
