@@ -3,12 +3,29 @@
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 
 namespace Platform {
+namespace {
+
+// All zero if the host does not tell.
+tcp_info GetTcpInfo(int socket) {
+  tcp_info info{};
+  socklen_t size = sizeof info;
+  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 ? info : tcp_info();
+}
+
+bool HasDataToSend(int socket) {
+  int size = 0;
+  return ioctl(socket, SIOCOUTQ, &size) == 0 && size > 0;
+}
+
+}  // namespace
 
 UniqueFd OpenSocket(int domain, int type, int protocol) {
   return UniqueFd(socket(domain, type | SOCK_CLOEXEC, protocol));
@@ -45,13 +62,17 @@ bool ProbeWhenIdle(int socket, std::chrono::milliseconds silence) {
 }
 
 std::chrono::milliseconds UnansweredFor(int socket) {
-  tcp_info info{};
-  socklen_t size = sizeof info;
-  if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return {};
+  const tcp_info info = GetTcpInfo(socket);
+  if (info.tcpi_state == TCP_CLOSE_WAIT && HasDataToSend(socket))
+    return std::chrono::milliseconds(info.tcpi_last_data_sent);
   const uint32_t silence = std::min(info.tcpi_last_data_recv, info.tcpi_last_ack_recv);
   // A full peer answers each repetition without taking the data, and the next comes much later.
   const bool is_data_unanswered = info.tcpi_unacked > 0 && info.tcpi_last_data_sent < silence;
   return std::chrono::milliseconds(is_data_unanswered || info.tcpi_probes > 0 ? silence : 0);
+}
+
+std::chrono::milliseconds NoDataFor(int socket) {
+  return std::chrono::milliseconds(GetTcpInfo(socket).tcpi_last_data_recv);
 }
 
 std::optional<uid_t> PeerUser(int socket) {

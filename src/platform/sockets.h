@@ -29,8 +29,12 @@ ssize_t SendWithoutSignal(int socket, std::span<iovec> parts);
 bool ProbeWhenIdle(int socket, std::chrono::milliseconds silence);
 
 // For how long the peer of a TCP connection has given no sign of life, if it owes one: data or a
-// probe has gone out since the last. Else 0. A peer that has no room for data still answers probes.
+// probe has gone out since the last. Else 0. A peer that has no room for data still answers probes;
+// one that has hung up as well will not have room again.
 std::chrono::milliseconds UnansweredFor(int socket);
+
+// For how long no data has come from the peer.
+std::chrono::milliseconds NoDataFor(int socket);
 
 // The effective user of the process at the other end of a local socket.
 std::optional<uid_t> PeerUser(int socket);

@@ -184,6 +184,22 @@ TEST_F(Connecting, AfterALongOutageTheAddressIsGivenUpAndTheCallbackAsked) {
   EXPECT_THAT(renewer_.reasons, testing::Contains(KIV_ERR_NET));
 }
 
+// A lock of version 1 lasts a minute, which the long outage would use up.
+TEST_P(ConnectingInBoth, WhenTheAddressInUseDiesTheOthersAreTriedBeforeLong) {
+  Start(R"({"storage": [{}, {"state": "dead"}]})");
+  ASSERT_EQ(Connect(), 0);
+  In([&] {
+    orvel_route& route = client_->route;
+    const std::string dead = service_->Description()["storage"][1]["host_port"].asString();
+    ASSERT_TRUE(kiv_co_parse_netaddr(dead, route.address).ok());
+    route.all.push_back(route.address);
+  });
+  service_->Tell("drop_connections");
+  const Stopwatch watch;
+  EXPECT_THAT(List("/"), ElementsAre("1"));
+  EXPECT_LT(watch.Seconds(), 20);
+}
+
 TEST_P(ConnectingInBoth, ARefusedCertificateIsToldAsWhatItIs) {
   const struct {
     const char* kind;

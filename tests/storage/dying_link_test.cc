@@ -55,6 +55,33 @@ TEST_P(DyingLinksInBoth, AWriteOutlivesALinkWhosePacketsAreLost) {
   EXPECT_TRUE(Stored("/1/a") == data);
 }
 
+// The proxy lives and acknowledges all packets, so only the gateway's silence tells.
+TEST_F(Version2Test, ARequestOutlivesALinkThatDiesBehindAProxy) {
+  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
+  Start();
+  remote_orvel_client_set_http_proxy(client_, service_->AddressOf("proxy").HostPort, nullptr);
+  ShortenLinkTimeout(client_);
+  ASSERT_THAT(List("/"), testing::ElementsAre("1"));
+  service_->Tell("strand_connections");
+  const Stopwatch watch;
+  EXPECT_THAT(List("/"), testing::ElementsAre("1"));
+  EXPECT_LT(watch.Seconds(), kSoonAfter + kLinkTimeout.count());
+}
+
+TEST_F(DyingLinks, ALockOutlivesALinkThatDiesBehindAProxy) {
+  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
+  Start(R"({"gateway": {"lease": 20}})");
+  remote_orvel_client_set_http_proxy(client_, service_->AddressOf("proxy").HostPort, nullptr);
+  client_->session.settings.lock_renewal_ms = 2000;
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, "data"), 0);
+  EXPECT_TRUE(service_->WaitFor("gateway.lock", 1));
+  service_->Tell("strand_connections");
+  const int64_t renewals = Count("lock");
+  EXPECT_TRUE(service_->WaitFor("gateway.lock", renewals + 2));
+  EXPECT_EQ(Locks("1/a"), "1");
+}
+
 // It still acknowledges probes, so the link is not dead.
 TEST_F(Version2Test, AGatewayThatTakesNoDataKeepsItsLink) {
   Start(R"({"faults": [{"request": "append", "nth": 2, "do": "stop_reading"}]})");

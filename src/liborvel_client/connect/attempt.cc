@@ -114,6 +114,7 @@ int orvel_connect_attempt::connect_co(uint32_t timeout_ms) {
   auto conn = std::make_unique<msr_conn>(
       kiv_ssl_socket(with_injected_faults(client_.session.injection, std::move(socket))),
       /*is_tls=*/true);
+  conn->relayed = client_.proxy.has_value();
   if (const int error = start_tls(*conn->file)) return error;
   trouble_.step = orvel_step::handshake;
   if (injects_fault("vuz handshake err")) return -KIV_ERR_NET;

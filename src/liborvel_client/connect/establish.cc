@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <list>
 #include <mutex>
 #include <span>
@@ -23,6 +24,9 @@ namespace {
 constexpr char kGatewayPort[] = "44445";
 constexpr char kProxyPort[] = "3128";
 constexpr size_t kParallelAttempts = 2;
+// For so long only the known address is tried. A node that restarts keeps its clients; a lock of
+// version 1 needs another node before its minute is over.
+constexpr uint64_t kLoyaltyMs = 5000;
 constexpr uint64_t kMaxOutageMs = 30000;
 constexpr uint64_t kMaxZephOutageMs = 6000;
 
@@ -110,9 +114,9 @@ int result_of_lost_race(const attempt_list& attempts) {
   return all_refused && !attempts.empty() ? attempts.back().result() : -KIV_ERR_NET;
 }
 
-// Tries the addresses in order, `at_once` at a time, and uses the first connection that comes.
-int race(orvel_client& client, std::span<const kiv_netaddr> addresses, size_t at_once,
-         uint32_t timeout_ms) {
+// Tries the addresses in order, a proxy's one at a time, and uses the first connection that comes.
+int race(orvel_client& client, std::span<const kiv_netaddr> addresses, uint32_t timeout_ms) {
+  const size_t at_once = client.proxy ? 1 : kParallelAttempts;
   const bool is_further = !client.route.address.empty();
   kiv_co_waitqueue finished;
   attempt_list attempts;
@@ -147,8 +151,9 @@ int resolve(const orvel_client& client, std::vector<kiv_netaddr>& addresses) {
     return 0;
   }
   if (kiv_co_ctx_state() == KIV_CANCELED) return -KIV_ERR_CANCELED;
+  // A proxy's login may have been put where it does not belong.
   kiv_co_log(KIV_LOG_ERROR, "failed to resolve %s name '%s'", client.proxy ? "http proxy" : "host",
-             name.c_str());
+             name.c_str() + name.rfind('@') + 1);
   client.session.troubles.note({orvel_step::connecting, kiv_strerror(KIV_ERR_RESOLVE)});
   return -KIV_ERR_RESOLVE;
 }
@@ -200,9 +205,11 @@ int orvel_connection_create_first(orvel_client& client, uint32_t timeout_ms) {
   client.route.outage.reset();
   std::vector<kiv_netaddr> addresses;
   int result = resolve(client, addresses);
-  if (result == 0)
-    result = race(client, addresses, client.proxy ? 1 : kParallelAttempts, timeout_ms);
-  if (result == 0) return 0;
+  if (result == 0) result = race(client, addresses, timeout_ms);
+  if (result == 0) {
+    client.route.all = std::move(addresses);
+    return 0;
+  }
   return end_failed_round(client, result, generation, /*is_first=*/true);
 }
 
@@ -214,14 +221,24 @@ bool is_outage_too_long(const orvel_client& client) {
   return duration_ms > (client.zeph_peer ? kMaxZephOutageMs : kMaxOutageMs);
 }
 
+// The known address, and after a while the others as well.
+std::vector<kiv_netaddr> addresses_to_try(const orvel_route& route) {
+  std::vector<kiv_netaddr> addresses = {route.address};
+  if (route.outage &&
+      get_elapsed_time(get_abs_time_fast_ms(), route.outage->first_ms) > kLoyaltyMs) {
+    std::ranges::copy_if(route.all, std::back_inserter(addresses),
+                         [&](const kiv_netaddr& other) { return other != route.address; });
+  }
+  return addresses;
+}
+
 int orvel_connection_create(orvel_client& client, uint32_t timeout_ms) {
   if (is_outage_too_long(client)) {
     kill_all_connections(client);
     return -KIV_ERR_NET;
   }
   const unsigned generation = client.renewal.generation;
-  const kiv_netaddr address[] = {client.route.address};
-  const int result = race(client, address, 1, timeout_ms);
+  const int result = race(client, addresses_to_try(client.route), timeout_ms);
   if (result == 0) return 0;
   if (!is_ssl_error(result)) {
     auto& outage = client.route.outage;

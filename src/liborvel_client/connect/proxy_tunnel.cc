@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kMaxStatusLine = 256;
 constexpr size_t kMaxAnswer = 64 << 10;
-constexpr std::string_view kAccepted[] = {"HTTP/1.0 200 ", "HTTP/1.1 200 "};
+constexpr std::string_view kAccepted[] = {"HTTP/1.0 200", "HTTP/1.1 200"};
 constexpr size_t kStatusStart = 9;
 constexpr size_t kStatusEnd = 12;
 constexpr std::string_view kEndOfHeaders = "\r\n\r\n";
@@ -38,6 +38,9 @@ int read_more(kiv_co_file& socket, std::string& answer, size_t size) {
 }
 
 bool may_be_acceptance(std::string_view answer) {
+  // Some proxies give no reason, nor the space before it.
+  if (answer.size() > kStatusEnd && answer[kStatusEnd] != ' ' && answer[kStatusEnd] != '\r')
+    return false;
   return std::ranges::any_of(kAccepted, [&](std::string_view status) {
     return status.starts_with(answer.substr(0, status.size()));
   });
@@ -45,9 +48,7 @@ bool may_be_acceptance(std::string_view answer) {
 
 // The fewest bytes that could complete the answer; any more might belong to the TLS handshake.
 size_t bytes_missing(std::string_view answer) {
-  if (answer.size() < kAccepted[0].size()) {
-    return kAccepted[0].size() + kEndOfHeaders.size() - answer.size();
-  }
+  if (answer.size() < kStatusEnd) return kStatusEnd + kEndOfHeaders.size() - answer.size();
   size_t present = kEndOfHeaders.size();
   while (!answer.ends_with(kEndOfHeaders.substr(0, present))) --present;
   return kEndOfHeaders.size() - present;
@@ -73,7 +74,7 @@ int read_answer(kiv_co_file& socket, unsigned* status) {
   while (const size_t missing = bytes_missing(answer)) {
     const int count = read_more(socket, answer, missing);
     if (count < 0) return count;
-    const bool ended_in_status = count == 0 && answer.size() < kAccepted[0].size();
+    const bool ended_in_status = count == 0 && answer.size() <= kStatusEnd;
     if (ended_in_status || !may_be_acceptance(answer))
       return report_refusal(socket, answer, status);
     if (count == 0 || answer.size() > kMaxAnswer) {

@@ -5,8 +5,9 @@
 #include "liborvel_client/testing/scripted_peer.h"
 
 TEST(ProxyTunnel, LeavesWhatFollowsTheAnswerUnread) {
-  for (const std::string answer : {"HTTP/1.1 200 \r\n\r\n", "HTTP/1.0 200 OK\r\n\r\n",
-                                   "HTTP/1.1 200 x\r\r\nA: b\r\n\rc\r\n\r\n"}) {
+  for (const std::string answer :
+       {"HTTP/1.1 200 \r\n\r\n", "HTTP/1.0 200\r\n\r\n", "HTTP/1.0 200 OK\r\n\r\n",
+        "HTTP/1.1 200 x\r\r\nA: b\r\n\rc\r\n\r\n"}) {
     for (const size_t piece_size : {1, 3, 1000}) {
       scripted_peer proxy(answer + "TLS");
       proxy.piece_size = piece_size;

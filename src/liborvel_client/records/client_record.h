@@ -8,6 +8,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "libkiv_io/certificates.h"
 #include "libkiv_io/locks.h"
@@ -57,8 +58,9 @@ struct orvel_renewal {
 // The way to the gateway.
 struct orvel_route {
   kiv_netaddr address;  // Of the gateway or the proxy; empty until an attempt has succeeded.
-  kiv_co_mutex mutex;   // Held while the address is being found.
-  cd_list attempts;     // Of orvel_connect_attempt.
+  std::vector<kiv_netaddr> all;  // The name's addresses when that was found.
+  kiv_co_mutex mutex;            // Held while the address is being found.
+  cd_list attempts;              // Of orvel_connect_attempt.
   std::atomic<bool> lacks_v2 = false;
 
   // The present run of failed attempts at the known address.

@@ -1,5 +1,6 @@
 #include "liborvel_client/session/connection.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <utility>
@@ -16,6 +17,13 @@ namespace {
 constexpr uint64_t kShortLifeMs = 1000;
 
 unsigned connections_made = 0;
+
+bool is_dead_behind_proxy(const msr_conn& conn, int socket, std::chrono::milliseconds limit) {
+  if (!conn.relayed || conn.ereqs_sent.empty()) return false;
+  const uint64_t sent_ms = conn.ereqs_sent.front().sent_ms;
+  const std::chrono::milliseconds waiting(get_elapsed_time(get_abs_time_fast_ms(), sent_ms));
+  return std::min(waiting, Platform::NoDataFor(socket)) >= limit;
+}
 
 }  // namespace
 
@@ -46,7 +54,9 @@ void msr_conn_break_if_dead(msr_conn& conn) {
   if (!conn.file || conn.broke) return;
   const int socket = kiv_co_file_sock(*conn.file);
   const std::chrono::milliseconds limit(conn.session->settings.link_timeout_ms);
-  if (!conn.silence.is_dead(Platform::UnansweredFor(socket), limit)) return;
+  if (!conn.silence.is_dead(Platform::UnansweredFor(socket), limit) &&
+      !is_dead_behind_proxy(conn, socket, 2 * limit))
+    return;
   kiv_ctx_log(conn.ctx.get(), KIV_LOG_WARNING, "no sign of life in %u ms",
               conn.session->settings.link_timeout_ms);
   msr_conn_note_break(conn, kiv_sys_result::failure(ETIMEDOUT).text());

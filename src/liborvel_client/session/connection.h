@@ -44,7 +44,8 @@ struct msr_conn : poisoned_when_freed {
   const msr_id conn_id;
   kiv_co_file_ptr file;
   const bool tls;
-  uint64_t bytes = 0;  // That have passed, in both directions.
+  bool relayed = false;  // By a proxy, which acknowledges packets in the gateway's place.
+  uint64_t bytes = 0;    // That have passed, in both directions.
   bool aborted = false;
   bool broke = false;  // A transfer has failed, and not by our doing.
 
@@ -64,6 +65,7 @@ struct msr_conn : poisoned_when_freed {
     msr_ereq_ref request;
     uint32_t lseq;
     bool is_nop;
+    uint64_t sent_ms;
   };
   std::deque<sent_frame> ereqs_sent;  // Not yet acknowledged.
   uint32_t next_elseq = 0;
@@ -80,7 +82,8 @@ void msr_conn_note_break(msr_conn& conn, const char* text);
 
 // When packets are lost for good neither end is told, and a request would wait for as long as its
 // caller lets it. Call at intervals: breaks the connection whose peer has given no sign of life for
-// the session's link_timeout_ms although it owes one.
+// the session's link_timeout_ms although it owes one. Behind a proxy only a link of version 2 shows
+// that, by frames that are not acknowledged; it gets twice the time.
 void msr_conn_break_if_dead(msr_conn& conn);
 
 // Takes a bound connection out of service. Its file stays open for the requests that still use it.

@@ -217,7 +217,7 @@ class link_writer {
     kiv_ctx_log(req->ctx.get(), KIV_LOG_TRACE, "send: c#%u, eseq %ju, lseq %u", conn_.did, req->seq,
                 lseq);
     session_.ereqs_unsent.erase(req->seq);
-    conn_.ereqs_sent.push_back({req, lseq, is_nop});
+    conn_.ereqs_sent.push_back({req, lseq, is_nop, get_abs_time_fast_ms()});
     window_end_ = std::max(window_end_, req->seq + 1);
     req->conn_id = conn_.conn_id;
     if (!is_nop) req->t_send = get_abs_time_fast_us();

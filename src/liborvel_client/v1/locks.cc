@@ -12,6 +12,8 @@ namespace {
 
 constexpr uint32_t kOpenMs = 40000;
 constexpr uint32_t kUnlockMs = 20000;
+// Short, or the wait on a link that has died unnoticed would outlast the lock.
+constexpr uint32_t kLockMs = 10000;
 
 constexpr int kKnownOpenFlags =
     kOrvelOpenCreate | kOrvelOpenTruncate | kOrvelOpenReplaceLocks | kOrvelOpenOptionalFeature;
@@ -130,8 +132,7 @@ int orvel_lock_renew(v1_file& file) {
     KIV_ASSERT(file.is_proxy);
     return 0;
   }
-  return orvel_with_retries(file.client, KIV_NO_TIMEOUT,
-                            [&] { return communicate_lock_file(file); });
+  return orvel_with_retries(file.client, kLockMs, [&] { return communicate_lock_file(file); });
 }
 
 int orvel_v1_file_change_lock_level(v1_file& file, int level) {
