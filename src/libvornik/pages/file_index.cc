@@ -137,9 +137,11 @@ void ar_file_page_index_put(ar_file_page_index* index) {
 }
 
 ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index,
-                                                  const ar_file_commit& actual) {
+                                                  const ar_file_commit& actual,
+                                                  const ar_file_id& file) {
   if (index->known == ar_file_commit{}) {
     index->known = actual;
+    index->file = file;
     return index;
   }
 
@@ -148,21 +150,23 @@ ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index,
           " uuid %s",
           index->id, index->path.c_str(), index->known.seq, hex_encode(index->known.uuid).c_str(),
           actual.seq, hex_encode(actual.uuid).c_str());
-  if (index->known == actual) {
+  const bool is_shared = index->refcnt > 1;
+  if (index->known == actual && (!is_shared || index->file == file)) {
     invalidate_failed_pages(index);
+    index->file = file;
     return index;
   }
 
-  const bool is_shared = index->refcnt > 1;
   if (!is_shared) invalidate_all_pages(index, actual);
   if (!index->in_map) {
     // The pages of the index that took its place may be those of yet another file.
-    return ar_file_page_index_invalidate(trade(index, "file_id was replaced by"), actual);
+    return ar_file_page_index_invalidate(trade(index, "file_id was replaced by"), actual, file);
   }
   if (is_shared || index->known.uuid != actual.uuid) {
     leave_map(index);
     index = trade(index, "set new file_id");
   }
   index->known = actual;
+  index->file = file;
   return index;
 }

@@ -48,6 +48,14 @@ struct ar_file_commit {
   bool operator==(const ar_file_commit&) const = default;
 };
 
+// Tells a local file from all others while it is open. Elsewhere it is zeros.
+struct ar_file_id {
+  uint64_t device = 0;
+  uint64_t inode = 0;
+
+  bool operator==(const ar_file_id&) const = default;
+};
+
 struct ar_file_page_index {
   ar_page_cache* cache = nullptr;
   std::string path;
@@ -56,6 +64,7 @@ struct ar_file_page_index {
   bool in_map = true;  // False once another file has taken the path.
   // What the pages belong to. Zeros until the first check.
   ar_file_commit known;
+  ar_file_id file;
   ar_page_table pages;
   cd_list idle_link;
 };
@@ -84,9 +93,11 @@ void ar_file_page_index_put(ar_file_page_index* index);
 // Checks the pages against what the file holds now. If it is still the same, only those with an
 // error are dropped. Takes the caller's reference and gives one to the index to use from now on,
 // without a page of anything else: another index, with another id, if the file is another archive,
-// or if other engines may still read what was there before.
+// or if other engines may still read what was there before. Those of a file that was replaced by
+// its copy do, since whoever writes one of the two knows nothing of the other's readers.
 [[nodiscard]] ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index,
-                                                                const ar_file_commit& actual);
+                                                                const ar_file_commit& actual,
+                                                                const ar_file_id& file = {});
 
 // Says that this commit was written through the index, whose pages are therefore current.
 inline void ar_file_page_index_checkpoint(ar_file_page_index* index, const ar_file_commit& commit) {

@@ -9,6 +9,7 @@
 #include "libvornik/orvel.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
+#include "libvornik/upkeep.h"
 
 namespace {
 
@@ -249,6 +250,25 @@ CO_TEST(ArchiveOpen, ACommitOfTheSameNumberFromAnotherWriterIsReadAnew) {
   EXPECT_EQ(Shown(reader), first);
   EXPECT_EQ(Shown(newcomer), second);
   EXPECT_EQ(Shown(reader), first);
+}
+
+// The same, but the copy is no older: only its writer moves on.
+CO_TEST(ArchiveOpen, AWriterOfACopyInTheFilesPlaceLeavesTheOldFilesReaderAlone) {
+  const TestStorage storage;
+  TestArchive ar(storage, AR_MODE_REWRITE | AR_OPEN_CREATE);
+  const Contents before = {{"a", Noise(1 << 20, 1)}};
+  BackUp(ar, before);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name);
+  TestArchive reader(storage, AR_MODE_READONLY);
+  std::filesystem::copy_file(path, path + ".new");
+  std::filesystem::rename(path + ".new", path);
+
+  ar.Reopen(AR_MODE_REWRITE);
+  BackUp(ar, {{"b", Noise(1 << 20, 2)}});
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  BackUp(ar, {{"c", Noise(1 << 20, 3)}});  // Where the first lay.
+  EXPECT_TRUE(Shown(reader) == before);
 }
 
 CO_TEST(ArchiveOpen, AWriteProtectedVolumeIsFollowedByANewOne) {

@@ -238,6 +238,15 @@ int begins_anew(ar_io* io, int found, const ar_scan& scan, ar_error* error) {
   return result == 0 ? 1 : result;
 }
 
+// A share may give a file another number each time.
+ar_file_id first_file_id(ar_io* io) {
+  if (ar_io_is_object_storage(io) || !(io->features & AR_IO_UNLINK_WHILE_OPEN)) return {};
+  ar_io_file* file = vol_first(io)->file;
+  kiv_stat status;
+  if (!file || !file->ops.stat || file->ops.stat(file, &status, nullptr) < 0) return {};
+  return {status.device, status.inode};
+}
+
 }  // namespace
 
 int ar_hdr_find(archive* ar, ar_vol& vol, uint64_t max_offset, ar_found_header& header,
@@ -301,6 +310,7 @@ void archive_invalidate_page_cache(archive* ar) {
   ar_io* io = ar->io.get();
   const ar_position& position = *ar->position;
   io->file_index = ar_file_page_index_invalidate(
-      io->file_index, {position.uuid, position.commit_seq, position.committed.session});
+      io->file_index, {position.uuid, position.commit_seq, position.committed.session},
+      first_file_id(io));
   archive_set_file_id(ar, io->file_index->id);
 }
