@@ -58,6 +58,16 @@ int empty_maps(archive* ar) {
   return 0;
 }
 
+// Before the first commit only the map of keys has entries. Its pages would lie before the header,
+// and what a crash left of them could not be told from a backup: so a header of its own size takes
+// the keys of hundreds of users.
+bool fits_into_first_header(const archive* ar, const lsm* map) {
+  constexpr uint64_t kRoom = 256 << 10;
+  const ar_io* io = ar->io.get();
+  return io->delete_on_close && !ar_io_is_object_storage(io) && map == ar->maps->keys &&
+         map->c0.bytes <= std::min(kRoom, io->split_size / 2);
+}
+
 int flush_changes(archive* ar) {
   const int notarised = lsm_notary_tree_flush(ar->maps->notary);
   ar->transactions->record(notarised);
@@ -65,7 +75,8 @@ int flush_changes(archive* ar) {
   if (const int error = archive_get_write_error(ar)) return error;
   if (const int result = ar_slice_update_last_segment(ar)) return result;
   for (lsm* map : other_maps(ar)) {
-    if (const int result = lsm_flush(*map)) return result;
+    const int result = fits_into_first_header(ar, map) ? lsm_merge_wait(*map, 0) : lsm_flush(*map);
+    if (result != 0) return result;
   }
   return ar->slices->count() == 0 ? empty_maps(ar) : 0;
 }

@@ -139,12 +139,13 @@ CO_TEST(ArchiveRecovery, AWriterSyncsTheCommitThatItFindsBeforeItChangesAnything
   }
 }
 
-// Enough settings for a header of several pages.
-void CommitForTheFirstTime(archive* ar) {
+// Enough settings for a header of several pages, and perhaps the keys of many users.
+void CommitForTheFirstTime(archive* ar, uint32_t keys = 0) {
   const std::string text(250, 't');
   for (uint32_t key = AR_META_TYPE; key <= AR_META_TENANT_ID; ++key) {
     archive_set_meta(ar, static_cast<ar_meta_key>(key), text.c_str());
   }
+  AddRawEntries(ar, 0, keys);
   archive_commit(ar);
 }
 
@@ -159,7 +160,7 @@ CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
     TestArchive ar;
     ar.configure = SplitAt(kSplitSizes[seed % 4]);
     if (ar.Open(disk.dir(), kCreate) == 0) {
-      CommitForTheFirstTime(ar);
+      CommitForTheFirstTime(ar, seed % 8 == 0 ? 40 : 0);
       ar.Abandon();
     }
     seed % 3 == 0 ? disk.Revive() : disk.CutPower();
