@@ -330,6 +330,9 @@ TEST_P(ConnectingInBoth, GoesThroughARealProxyThatWantsAPassword) {
   remote_orvel_client_set_http_proxy(NewClient(), proxy, &wrong);
   EXPECT_EQ(Connect(2000), -KIV_ERR_NET);
   EXPECT_THAT(ClientLog(), HasSubstr("http proxy request failed: HTTP/1."));
+  // That is not how a login is given, but a plausible try.
+  remote_orvel_client_set_http_proxy(NewClient(), "me:s3cret@" + proxy, nullptr);
+  EXPECT_EQ(Connect(500), -KIV_ERR_RESOLVE);
   EXPECT_THAT(ClientLog(), testing::Not(HasSubstr("s3cret")));
 
   remote_orvel_client_set_http_proxy(NewClient({.host = "127.0.0.1:1\r\nX: y"}), proxy, &right);

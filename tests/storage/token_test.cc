@@ -95,6 +95,15 @@ TEST_P(TokensInBoth, AreReplacedWhenTheyRunOutInTheMidstOfTheWork) {
   EXPECT_EQ(reasons_.size(), 2);
 }
 
+TEST_F(Tokens, ThatOneAddressRefusesWhileAnotherIsDeadAreToldAsRefused) {
+  if (TestSupport::StandIn::RanInOwnNetwork()) return;
+  Start(R"({"storage": [
+      {"name": "vuz.test", "port": 44445, "address": "127.0.0.21"},
+      {"name": "vuz.test", "port": 44445, "address": "::1", "state": "dead"}]})");
+  NewClient({.host = "vuz.test", .token = "run.out.long-ago"});
+  EXPECT_EQ(Connect(3000), -KIV_ERR_NOT_PERMITTED);
+}
+
 TEST_P(TokensInBoth, ThatAreRefusedForGoodEndTheWorkWithThatCause) {
   for (const bool has_renewer : {false, true}) {
     SCOPED_TRACE(has_renewer);
