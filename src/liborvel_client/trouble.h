@@ -28,6 +28,7 @@ struct orvel_trouble {
   orvel_step step = orvel_step::none;
   std::string text;           // What was met there, in English.
   unsigned proxy_status = 0;  // With which the proxy has refused the tunnel.
+  int connect_errno = 0;      // With which the connection has failed.
 };
 
 // What the client has met last. A failure to connect counts until a connection is made, any other

@@ -1,6 +1,7 @@
 // The program with the time limits of the variable TIME_LIMITS, so that no test waits for an hour.
 // They are in seconds: the patience, the deadline of a call, the ends of writing and of reading.
-// The first two hold for HTTP too, where attempts may begin for one and a half deadlines.
+// The first two hold for HTTP too, where attempts may begin for one and a half deadlines, or half of
+// one if there is no connection.
 
 #include <algorithm>
 #include <cstdio>
@@ -29,6 +30,7 @@ int main(int argc, char** argv) {
   Http::request_limits = {.Connecting = std::chrono::seconds(std::min(deadline, 20u)),
                           .Total = std::chrono::seconds(deadline),
                           .Patience = std::chrono::seconds(patience),
-                          .Attempts = std::chrono::seconds(deadline * 3 / 2)};
+                          .Attempts = std::chrono::seconds(deadline * 3 / 2),
+                          .AttemptsToConnect = std::chrono::seconds(deadline / 2)};
   return static_cast<int>(Tool::Main(argc, argv, limits));
 }

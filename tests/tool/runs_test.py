@@ -188,6 +188,13 @@ def hold_logs(machine):
     fcntl.flock(log, fcntl.LOCK_EX)
 
 
+def few_descriptors(machine):
+    program = machine.program
+    machine.program = program.with_name("with_few_descriptors")
+    machine.program.write_text(f'#!/bin/sh\nulimit -n 20\nexec "{program}" "$@"\n')
+    machine.program.chmod(0o700)
+
+
 def variable(name, value):
     return lambda machine: machine.environment.update({name: value})
 
@@ -266,6 +273,9 @@ class CommandLine(Table, ToolTest):
             prepare=hold_logs),
         Run("a proxy in the environment is not used", "", 0, [STORAGE_OPENED],
             prepare=variable("https_proxy", "http://127.0.0.1:1")),
+        Run("hardly any descriptors are left", "", 2,
+            ["Nothing was tested: this machine has too few file descriptors left …"], never=[ASKED],
+            prepare=few_descriptors),
     ]
 
 
@@ -294,7 +304,13 @@ class Login(Table, ToolTest):
             scenario=alice(disabled=True)),
         Run("the default host does not resolve here", "-u=alice", 4,
             [framed("Can't resolve host cloud.tarvion.example. Please check DNS settings")],
-            login=NOBODY, own_network=True),
+            login=NOBODY, own_network=True, ends=["this machine is not connected to a network"]),
+        Run("this machine has no route", "-h=203.0.113.1", 4, [framed(POINTER)],
+            never=[ANY_UNBLOCKING], own_network=True, ends=["this machine has no route there"]),
+        Run("nor to the storage", "", 4,
+            ["\t203.0.113.1 FAILED", "…this machine has no route there.", UNREACHABLE],
+            never=[framed("…203.0.113.1…")], own_network=True,
+            scenario=faults({"request": "hosts", "answer": {"host": "203.0.113.1"}})),
         Run("an empty host is the usual one", "-h=", 4, own_network=True,
             says=[framed("Can't resolve host cloud.tarvion.example. Please check DNS settings")]),
         Run("a host where nobody listens", "-h=127.0.0.1", 4,
@@ -311,6 +327,9 @@ class Login(Table, ToolTest):
             ["Error 0x2470001: No answer came from 127.0.0.1:443; …",
              framed("Can't connect to 127.0.0.1:443. Please unblock 127.0.0.1:443 in firewall")],
             ends=["No connection to 127.0.0.1:443: it was refused"], own_network=True),
+        Run("however it is spelled", "-h=LocalHost -x={proxy_url}", 4,
+            [framed("Can't connect to LocalHost:443. Please unblock LocalHost:443 in firewall")],
+            never=["…proxy…refused…"], own_network=True),
         Run("a proxy that does not resolve", "-x=proxy.example", 4,
             ["Using proxy server proxy.example:80.",
              framed("Can't connect to proxy server proxy.example:80. Please check that proxy "
@@ -670,6 +689,11 @@ class Waiting(Table, ToolTest):
             limits=SHORT._replace(deadline=8),
             scenario=issuing(delay=7, do="drop"),
             counters={"registration.CreateAccountCertificates": 2}),
+        Run("packets to the registration server are dropped", "", 2,
+            ["Getting certificates ...", "Still waiting for {registration}:{registration_port}…"],
+            limits=SHORT._replace(deadline=8), ends=["{registration}:{registration_port}"],
+            scenario=faults({"server": "registration", "request": "connect", "do": "silence"}),
+            counters={"registration.connections": 3}),  # the last one for the certificate
         Run("packets to the storage are dropped", "", 4,
             ["\t{storage} FAILED", "…{storage}:{storage_port}…no answer…"],
             scenario={"storage": [{"state": "silent"}]}),

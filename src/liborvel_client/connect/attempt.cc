@@ -134,6 +134,7 @@ int orvel_connect_attempt::open_socket(kiv_co_file_ptr& socket) {
       kiv_co_log(KIV_LOG_WARNING, "failed to create TCP socket: %i (%s)", result.raw(),
                  result.text());
     trouble_.text = result.text();
+    trouble_.connect_errno = result.errno_value();
     return result.to_err();
   }
   configure_tcp_window_size(kiv_co_file_fd(*socket));

@@ -1,9 +1,12 @@
 #include "trelvik/tool/failure_report.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <iostream>
 #include <sstream>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "trelvik/core/command_line/parser.h"
@@ -41,11 +44,16 @@ Verdict JudgeHostListFailure(const Common::Error& cause) {
   return {cause ? ExitStatus::Failure : ExitStatus::Unreachable};
 }
 
+// libcurl's result, whatever its module.
+Common::ErrorCode TransferResult(const Common::Error& error) {
+  return {Http::kCurlErrorModule, GetErrorCode(error.Cause().Code())};
+}
+
 // Empty for a failure that no firewall or name server explains.
 std::string TransferHint(const Common::Error& error, const Network::HttpProxySettings& proxy) {
   const std::string host = Network::HostOfUrl(error.Head()->GetAString("host").value_or(""));
   const uint64_t port = error.Head()->GetNumber("port");
-  const Common::ErrorCode cause(Http::kCurlErrorModule, GetErrorCode(error.Cause().Code()));
+  const Common::ErrorCode cause = TransferResult(error);
   if (cause == Http::kCurlCannotResolveProxy) {
     return FormatString(
         "Can't connect to proxy server {0}:{1}. Please check that proxy server is not blocked by "
@@ -55,7 +63,7 @@ std::string TransferHint(const Common::Error& error, const Network::HttpProxySet
   if (cause == Http::kCurlCannotResolveHost) {
     return FormatString("Can't resolve host {0}. Please check DNS settings", host);
   }
-  if (cause != Http::kCurlCannotConnect) return {};
+  if (cause != Http::kCurlCannotConnect || error.Head()->GetNumber("ownFailure") != 0) return {};
   if (proxy.Host.empty() || Network::IsThisMachine(host)) {
     return FormatString("Can't connect to {0}:{1}. Please unblock {0}:{1} in firewall", host, port);
   }
@@ -79,7 +87,8 @@ Verdict Judge(const Common::Error& error, const Network::HttpProxySettings& prox
   }
   if (error.Code() == Http::kTransferFailed) {
     const std::string hint = TransferHint(error, proxy);
-    if (!hint.empty() || !error.Cause()) return {ExitStatus::Unreachable, hint};
+    const bool is_unreachable = !hint.empty() || TransferResult(error) == Http::kCurlCannotConnect;
+    if (is_unreachable || !error.Cause()) return {ExitStatus::Unreachable, hint};
   }
   return {ExitStatus::Failure};
 }
@@ -128,6 +137,15 @@ ExitStatus ReportParseFailure(const Common::Error& error) {
   }
   PrintHelp();
   return ExitStatus::BadCommandLine;
+}
+
+ExitStatus ReportLackOfDescriptors(int error) {
+  // The texts are in a file, and need one.
+  close(STDIN_FILENO);
+  const Common::String text =
+      FormatString(TEXT_TOOL_NO_DESCRIPTORS, std::generic_category().message(error));
+  std::cout << Common::ConvertToUtf8(text) << std::endl;
+  return ExitStatus::Failure;
 }
 
 ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy) {

@@ -17,8 +17,9 @@ enum class ExitStatus {
   NoCertificate = 6,
 };
 
-// Writes to standard output, since logging does not exist yet.
+// These two write to standard output, since logging does not exist yet.
 ExitStatus ReportParseFailure(const Common::Error& error);
+ExitStatus ReportLackOfDescriptors(int error);
 
 // What an error and its causes say, each line once: without the codes and places that go with it in
 // the log, and push it off a screen of 24 lines.

@@ -10,6 +10,7 @@
 #include "trelvik/tool/console/ending_signals.h"
 #include "trelvik/tool/console/standard_streams.h"
 #include "trelvik/tool/console/tool_logging.h"
+#include "trelvik/tool/descriptors.h"
 #include "trelvik/tool/failure_report.h"
 #include "trelvik/tool/options.h"
 #include "trelvik/tool/verification.h"
@@ -78,6 +79,7 @@ ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
     PrintHelp();
     return ExitStatus::Success;
   }
+  if (const int error = SecureDescriptors()) return ReportLackOfDescriptors(error);
   // The environment must not change once there are threads, and logging starts the first.
   if (options.V2Storage) Common::SetEnvVariable(u"ORVEL_FORCE_PROTO_V2", u"1");
   return RunWithLogging(options, limits);

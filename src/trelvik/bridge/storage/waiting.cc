@@ -5,6 +5,7 @@
 #include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/sockets/own_failure.h"
 #include "trelvik/network/sockets/route_text.h"
 
 namespace OrvelStorage {
@@ -32,6 +33,9 @@ Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool 
     case orvel_step::none:
       break;
     case orvel_step::connecting:
+      if (Network::IsOwnFailure(trouble.connect_errno)) {
+        return FormatString(TEXT_ORVELSTORAGE_CAUSE_OWN, met);
+      }
       return FormatString(has_proxy ? TEXT_ORVELSTORAGE_CAUSE_CONNECTING_TO_PROXY
                                     : TEXT_ORVELSTORAGE_CAUSE_CONNECTING,
                           met);

@@ -19,7 +19,9 @@
 #include "trelvik/network/http/reached_addresses.h"
 #include "trelvik/network/http/request_limits.h"
 #include "trelvik/network/sockets/host_text.h"
+#include "trelvik/network/sockets/own_failure.h"
 #include "trelvik/network/sockets/route_text.h"
+#include "trelvik/network/sockets/tcp_socket.h"
 
 namespace Http::Curl {
 namespace {
@@ -133,9 +135,11 @@ CURLcode Handle::Perform(TransportResult& result) {
   PreferReachedAddress();
   progress_.Start();
   result_ = CURLE_OK;
-  socket_error_ = 0;
+  has_socket_ = false;
+  own_failure_ = 0;
   const CURLcode code = result_ = curl_easy_perform(easy_);
-  if (code == CURLE_COULDNT_CONNECT && socket_error_ != 0) return CURLE_FAILED_INIT;
+  if (code != CURLE_COULDNT_CONNECT) own_failure_ = 0;
+  if (Network::IsOutOfResources(own_failure_)) return CURLE_FAILED_INIT;
   if (code == CURLE_OPERATION_TIMEDOUT) {
     const RequestProgress::Stage stage = progress_.GetStage();
     if (stage == RequestProgress::Stage::Connecting) return CURLE_COULDNT_CONNECT;
@@ -174,19 +178,30 @@ void Handle::NoteSlowConnection() const {
 size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self) try {
   Handle& handle = *static_cast<Handle*>(self);
   handle.progress_.NoteHeader();
+  handle.has_socket_ = false;  // for the server of a redirect
   StoreHeaderLine({data, size * count}, *handle.headers_);
   return size * count;
 } catch (const std::bad_alloc&) {
   return CURL_WRITEFUNC_ERROR;
 }
 
-// What fails in here, such as for lack of descriptors, libcurl would tell as a peer out of reach.
+// What fails in here, such as for lack of descriptors or of a route, libcurl would tell as a peer
+// out of reach.
 curl_socket_t Handle::OpenSocketCallback(void* self, curlsocktype, curl_sockaddr* address) {
+  Handle& handle = *static_cast<Handle*>(self);
   const int type = address->socktype | SOCK_CLOEXEC;
-  const int descriptor = socket(address->family, type, address->protocol);
-  if (descriptor >= 0) return descriptor;
-  // A machine without IPv6 refuses that family, and the next address may do.
-  if (errno != EAFNOSUPPORT) static_cast<Handle*>(self)->socket_error_ = errno;
+  int error = Network::FindOwnFailure(&address->addr, address->addrlen);
+  if (error == 0) {
+    const int descriptor = socket(address->family, type, address->protocol);
+    if (descriptor >= 0) {
+      handle.has_socket_ = true;
+      handle.own_failure_ = 0;
+      return descriptor;
+    }
+    error = errno;
+  }
+  // Another address of the server may do, as on a machine without IPv6.
+  if (!handle.has_socket_) handle.own_failure_ = error;
   return CURL_SOCKET_BAD;
 }
 
@@ -200,6 +215,10 @@ int Handle::ProgressCallback(void* self, curl_off_t, curl_off_t, curl_off_t, cur
   return 0;
 } catch (const std::bad_alloc&) {
   return 0;
+}
+
+bool Handle::HasReachedServer() const {
+  return progress_.GetStage() == RequestProgress::Stage::Answering;
 }
 
 bool Handle::IsRedirected() const {
@@ -230,24 +249,32 @@ Common::String Handle::WithAdvice(Common::String text, CURLcode failure) const {
   return advice.empty() ? text : text + u'\n' + advice;
 }
 
+int Handle::WhyNotConnected() const {
+  if (own_failure_ != 0) return own_failure_;
+  const auto error = static_cast<int>(InfoOrZero<long>(easy_, CURLINFO_OS_ERRNO));
+  if (error == 0 || error == EINPROGRESS) return ETIMEDOUT;
+  if (!Network::IsOwnFailure(error)) return error;
+  // libcurl does not tell a router's refusal from one by this machine's security policy.
+  constexpr uint32_t kPatienceMs = 1000;
+  const auto [host, port] = FirstHop();
+  return TCPSocket(Network::WithoutBrackets(host), port, kPatienceMs).ConnectError();
+}
+
 Common::String Handle::ExplainFailure(CURLcode failure) const {
   const auto [host, port] = LastServer();
   const long proxy_status = InfoOrZero<long>(easy_, CURLINFO_HTTP_CONNECTCODE);
   if (proxy_status >= kMultipleChoices) return Network::ExplainProxyRefusal(proxy_status, port);
   switch (failure) {
     case CURLE_COULDNT_RESOLVE_PROXY:
-      return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, proxy_.Host);
+      return Network::ExplainUnresolved(proxy_.Host);
     case CURLE_COULDNT_RESOLVE_HOST:
-      return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, host);
-    case CURLE_COULDNT_CONNECT: {
-      const long error = InfoOrZero<long>(easy_, CURLINFO_OS_ERRNO);
-      const int reason = error == 0 || error == EINPROGRESS ? ETIMEDOUT : static_cast<int>(error);
-      return Network::ExplainNoConnection(reason, Network::JoinHostAndPort(host, port),
+      return Network::ExplainUnresolved(host);
+    case CURLE_COULDNT_CONNECT:
+      return Network::ExplainNoConnection(WhyNotConnected(), Network::JoinHostAndPort(host, port),
                                           ProxyInUse());
-    }
     case CURLE_FAILED_INIT:
-      if (socket_error_ == 0) return {};
-      return Network::ExplainNoConnection(socket_error_, Network::JoinHostAndPort(host, port),
+      if (own_failure_ == 0) return {};
+      return Network::ExplainNoConnection(own_failure_, Network::JoinHostAndPort(host, port),
                                           ProxyInUse());
     case CURLE_OPERATION_TIMEDOUT:
       return progress_.Explain();

@@ -64,6 +64,13 @@ class Handle : Common::NonCopyable {
   // That server and the proxy, for the user.
   Common::String DescribeRoute() const;
 
+  // Whether the last transfer got as far as an encrypted connection to the server.
+  bool HasReachedServer() const;
+
+  // The errno of this machine's own failure (sockets/own_failure.h) to begin the last transfer's
+  // connection, or 0.
+  int OwnFailure() const { return own_failure_; }
+
   // What libcurl had to say about the last transfer's failure; may be empty.
   const char* ErrorText() const { return error_text_; }
 
@@ -83,6 +90,7 @@ class Handle : Common::NonCopyable {
   Server FirstHop() const;
   void PreferReachedAddress();
   void NoteSlowConnection() const;
+  int WhyNotConnected() const;  // as an errno
   Common::String ExplainFailure(CURLcode failure) const;
 
   CURL* easy_;
@@ -93,7 +101,8 @@ class Handle : Common::NonCopyable {
   HeaderMap* headers_ = nullptr;  // of the running transfer
   RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
-  int socket_error_ = 0;  // why this machine gave the last transfer no socket
+  bool has_socket_ = false;  // for the server that is asked now
+  int own_failure_ = 0;      // why this machine could not begin the last transfer's connection
   char error_text_[CURL_ERROR_SIZE] = {};
   std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> addresses_{nullptr,
                                                                          curl_slist_free_all};

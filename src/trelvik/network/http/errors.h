@@ -9,8 +9,9 @@
 namespace Http {
 
 // A transfer failed. The fields are "requestType", "uri", "host" (the server's URL), "port" and
-// "curlResult"; after a redirect host and port are those it led to. The cause has libcurl's text,
-// and its result as a number of kCurlErrorModule.
+// "curlResult"; after a redirect host and port are those it led to. "ownFailure" is the errno with
+// which this machine could not begin the connection, or 0. The cause has libcurl's text, and its
+// result as a number of kCurlErrorModule.
 inline constexpr Common::ErrorCode kTransferFailed{0x2470001};
 inline constexpr Common::ErrorCode kCannotInitializeCurl{0x2470007};
 inline constexpr Common::ErrorCode kCannotEscape{0x2470008};

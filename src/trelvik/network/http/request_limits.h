@@ -12,6 +12,9 @@ struct RequestLimits {
   std::chrono::seconds Patience{15};
   // Then no further attempt begins at a request that has failed.
   std::chrono::seconds Attempts{180};
+  // The same if the last attempt has not even brought an encrypted connection about: a server that
+  // lives, however slow, answers to that much sooner than to a request.
+  std::chrono::seconds AttemptsToConnect{45};
 };
 
 inline RequestLimits request_limits;

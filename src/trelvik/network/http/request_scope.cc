@@ -169,7 +169,8 @@ Common::Error RequestScope::MakeError(CURLcode result) const {
                         {"uri", shown_url_},
                         {"host", redirected ? last.Host : Network::WithoutUsers(server.Url)},
                         {"port", redirected ? last.Port : server.Port},
-                        {"curlResult", number}})
+                        {"curlResult", number},
+                        {"ownFailure", handle_.OwnFailure()}})
       .SetCause(cause);
 }
 

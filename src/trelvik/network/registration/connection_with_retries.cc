@@ -11,13 +11,16 @@ namespace OrvelStorage::RegServer {
 
 XmlRpc::Value ConnectionWithRetries::Execute(const XmlRpc::MethodCall& call) {
   Common::Error last_error;
-  const auto end = std::chrono::steady_clock::now() + Http::request_limits.Attempts;
+  const auto start = std::chrono::steady_clock::now();
+  auto limit = Http::request_limits.Attempts;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    if (attempt > 0 && std::chrono::steady_clock::now() >= end) break;
+    if (attempt > 0 && std::chrono::steady_clock::now() - start >= limit) break;
     try {
       if (!IsConnected()) Connect();
       return inner_->Execute(call);
     } catch (const Common::Error& error) {
+      limit = inner_->HasReachedServer() ? Http::request_limits.Attempts
+                                         : Http::request_limits.AttemptsToConnect;
       Disconnect();
       last_error = error;
     }

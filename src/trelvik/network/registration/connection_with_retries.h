@@ -8,7 +8,8 @@
 namespace OrvelStorage::RegServer {
 
 // Gives each call up to ten attempts without a pause, each failed one followed by a new connection.
-// None begins once the time for attempts is over (http/request_limits.h). The server's faults count
+// None begins once the time for attempts is over (http/request_limits.h), which comes sooner for a
+// server that gives no connection. The server's faults count
 // as failures too.
 class ConnectionWithRetries final : public RpcConnection {
  public:
@@ -22,6 +23,7 @@ class ConnectionWithRetries final : public RpcConnection {
   bool IsConnected() const override { return inner_->IsConnected(); }
   void Connect() override { inner_->Connect(); }
   void Disconnect() override { inner_->Disconnect(); }
+  bool HasReachedServer() const override { return inner_->HasReachedServer(); }
 
  private:
   std::unique_ptr<RpcConnection> inner_;

@@ -32,6 +32,8 @@ class RpcConnection : public RpcRequest {
   // Starts afresh. Throws Common::Error.
   virtual void Connect() = 0;
   virtual void Disconnect() = 0;
+  // Whether the last call since Connect got as far as an encrypted connection.
+  virtual bool HasReachedServer() const = 0;
 };
 
 }  // namespace OrvelStorage::RegServer

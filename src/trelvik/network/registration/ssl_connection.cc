@@ -69,6 +69,8 @@ class SslConnection::Session {
     return XmlRpc::ParseResponse(result.Body);
   }
 
+  bool HasReachedServer() const { return handle_.HasReachedServer(); }
+
  private:
   Http::Curl::GlobalOptions options_;
   Http::Curl::CurlHeaders headers_;
@@ -85,6 +87,10 @@ void SslConnection::Connect() {
 }
 
 void SslConnection::Disconnect() { session_.reset(); }
+
+bool SslConnection::HasReachedServer() const {
+  return session_ != nullptr && session_->HasReachedServer();
+}
 
 XmlRpc::Value SslConnection::Execute(const XmlRpc::MethodCall& call) {
   Common::Error fault;

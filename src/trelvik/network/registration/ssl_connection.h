@@ -22,6 +22,7 @@ class SslConnection final : public RpcConnection {
   // file is of no use.
   void Connect() override;
   void Disconnect() override;
+  bool HasReachedServer() const override;
 
  private:
   class Session;

@@ -1,6 +1,11 @@
 #include "trelvik/network/sockets/host_text.h"
 
+#include <arpa/inet.h>
+#include <netinet/in.h>
+
 #include <algorithm>
+
+#include "trelvik/core/text/ascii.h"
 
 namespace Network {
 
@@ -25,9 +30,13 @@ std::string HostOfUrl(std::string_view url) {
 }
 
 bool IsThisMachine(std::string_view host) {
-  const std::string separator = ",";
-  const std::string hosts = separator + kThisMachine + separator;
-  return hosts.find(separator + std::string(host) + separator) != hosts.npos;
+  std::string name = Common::ToLowerAscii(WithoutBrackets(host));
+  in_addr ipv4;
+  if (inet_aton(name.c_str(), &ipv4) == 1) return ipv4.s_addr == htonl(INADDR_LOOPBACK);
+  in6_addr ipv6;
+  if (inet_pton(AF_INET6, name.c_str(), &ipv6) == 1) return IN6_IS_ADDR_LOOPBACK(&ipv6);
+  if (name.ends_with('.')) name.pop_back();
+  return ('.' + name).ends_with(".localhost");
 }
 
 std::string WithoutUsers(std::string_view text) {

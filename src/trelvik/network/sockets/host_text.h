@@ -18,6 +18,7 @@ std::string HostOfUrl(std::string_view url);
 
 // The hosts that HTTP requests go to directly, whatever the proxy; in libcurl's form.
 inline constexpr char kThisMachine[] = "localhost,127.0.0.1,::1";
+// Whether libcurl takes this host for one of them, however it is spelled.
 bool IsThisMachine(std::string_view host);
 
 // The text without the "user:password@" of each URL in it, so that it can be shown or logged.

@@ -7,12 +7,27 @@
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/sockets/host_text.h"
+#include "trelvik/network/sockets/own_failure.h"
 
 namespace Network {
 namespace {
 
-bool IsNoRoute(int error) {
-  return error == ENETUNREACH || error == EADDRNOTAVAIL || error == EAFNOSUPPORT;
+TextFromMessageFile TextForOwnFailure(int error) {
+  switch (error) {
+    case EMFILE:
+    case ENFILE:
+      return TEXT_NETWORK_NO_DESCRIPTORS;
+    case ENOMEM:
+    case ENOBUFS:
+      return TEXT_NETWORK_NO_MEMORY;
+    case EACCES:
+    case EPERM:
+      return TEXT_NETWORK_FORBIDDEN;
+    case EADDRNOTAVAIL:
+      return TEXT_NETWORK_NO_SOURCE;
+    default:
+      return TEXT_NETWORK_NO_ROUTE;
+  }
 }
 
 int GetNumber(const Common::Error& failure, std::string_view field) {
@@ -46,17 +61,22 @@ Common::String ExplainNoConnection(int error, std::string_view target,
           : Core::FormatString(TEXT_NETWORK_PROXY_AT, JoinHostAndPort(proxy.Host, proxy.Port));
   if (error == ECONNREFUSED) return Core::FormatString(TEXT_NETWORK_REFUSED, peer);
   if (error == ETIMEDOUT) return Core::FormatString(TEXT_NETWORK_NO_ANSWER, peer);
-  if (error == EHOSTUNREACH || error == EACCES || error == EPERM) {
-    return Core::FormatString(TEXT_NETWORK_REJECTED, peer);
-  }
-  if (IsNoRoute(error)) return Core::FormatString(TEXT_NETWORK_NO_ROUTE, peer);
-  return Core::FormatString(TEXT_NETWORK_CANNOT_CONNECT, peer,
-                            std::generic_category().message(error));
+  if (error == EHOSTUNREACH) return Core::FormatString(TEXT_NETWORK_REJECTED, peer);
+  return Core::FormatString(
+      IsOwnFailure(error) ? TextForOwnFailure(error) : TEXT_NETWORK_CANNOT_CONNECT, peer,
+      std::generic_category().message(error));
+}
+
+Common::String ExplainUnresolved(std::string_view name) {
+  const int error = FindOwnFailureToResolve();
+  if (error == 0) return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, name);
+  if (error == ENETUNREACH) return Core::FormatString(TEXT_NETWORK_OFFLINE, name);
+  return ExplainNoConnection(error, name, {});
 }
 
 Common::String ExplainFailure(const Common::Error& failure, std::string_view target, uint32_t port,
                               const HttpProxySettings& proxy) {
-  if (!failure) return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, target);
+  if (!failure) return ExplainUnresolved(target);
   if (const int status = GetNumber(failure, "proxyStatus")) {
     return ExplainProxyRefusal(status, port);
   }
@@ -65,8 +85,8 @@ Common::String ExplainFailure(const Common::Error& failure, std::string_view tar
                     : Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
 }
 
-bool HasNoRoute(const Common::Error& failure) {
-  return failure && IsNoRoute(GetNumber(failure, "connectError"));
+bool HasOwnFailure(const Common::Error& failure) {
+  return failure && IsOwnFailure(GetNumber(failure, "connectError"));
 }
 
 }  // namespace Network

@@ -26,7 +26,10 @@ Common::String ExplainNoConnection(int error, std::string_view target,
 Common::String ExplainFailure(const Common::Error& failure, std::string_view target, uint32_t port,
                               const HttpProxySettings& proxy);
 
-// Whether a connection method has failed because this machine has no route to the server.
-bool HasNoRoute(const Common::Error& failure);
+// The same for a name that has not been resolved.
+Common::String ExplainUnresolved(std::string_view name);
+
+// Whether a connection method has failed for a reason of this machine's own (own_failure.h).
+bool HasOwnFailure(const Common::Error& failure);
 
 }  // namespace Network

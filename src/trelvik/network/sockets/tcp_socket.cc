@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "trelvik/network/sockets/own_failure.h"
 #include "trelvik/network/sockets/transfer.h"
 #include "trelvik/network/sockets/wait.h"
 
@@ -28,7 +29,8 @@ Socket TCPConnect(const Socket::Address& address, uint32_t timeout_ms, int& erro
   error = errno;
   if (!socket.SetNonBlockingMode(true)) return {};
   error = connect(socket.Descriptor(), address.Raw(), address.Length) == 0 ? 0 : errno;
-  if (error == EINPROGRESS) error = AwaitConnection(socket, timeout_ms);
+  error = error == EINPROGRESS ? Network::AsFailureOnTheWay(AwaitConnection(socket, timeout_ms))
+                               : Network::AsOwnFailure(error);
   if (error != 0 || !socket.SetNonBlockingMode(false)) return {};
   return socket;
 }

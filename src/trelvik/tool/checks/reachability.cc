@@ -36,6 +36,13 @@ std::string NameToResolve(const Sorn::UserHost& server) {
   return server.Name == kWebRole ? Network::HostOfUrl(Sorn::FixUri(server.Host)) : server.Host;
 }
 
+// The REST API on this machine is asked directly (http/global_options.h); all others are not.
+Network::HttpProxySettings ProxyTo(const Sorn::UserHost& server,
+                                   const Network::HttpProxySettings& proxy) {
+  const bool direct = server.Name == kWebRole && Network::IsThisMachine(NameToResolve(server));
+  return direct ? Network::HttpProxySettings() : proxy;
+}
+
 // In the order of their texts. Empty for a server without any.
 std::vector<Address> ConnectToEach(const Sorn::UserHost& server,
                                    const std::vector<Socket::Address>& addresses,
@@ -79,8 +86,7 @@ const char* StatusText(const std::vector<Address>& addresses) {
 }
 
 bool CanBeUnblocked(const Address& address) {
-  const bool is_ipv6 = address.Host.find(':') != std::string::npos;
-  return !address.IsName && !(is_ipv6 && Network::HasNoRoute(address.Failure));
+  return !address.IsName && !Network::HasOwnFailure(address.Failure);
 }
 
 void AdviseUnblocking(const char* kind, const std::vector<Address>& addresses) {
@@ -113,7 +119,8 @@ Common::String NameFailures(const Reachability& reachability,
     for (const Address& address : role->Unreachable) {
       const uint32_t port = address.Server.Port;
       const std::string server = Network::JoinHostAndPort(NameToResolve(address.Server), port);
-      const Common::String reason = Network::ExplainFailure(address.Failure, {}, port, proxy);
+      const Common::String reason =
+          Network::ExplainFailure(address.Failure, {}, port, ProxyTo(address.Server, proxy));
       auto kind = std::find_if(kinds.begin(), kinds.end(),
                                [&](const Failures& known) { return known.Reason == reason; });
       if (kind == kinds.end()) kind = kinds.insert(kind, {reason, address, ""});
@@ -124,7 +131,8 @@ Common::String NameFailures(const Reachability& reachability,
   Common::String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
                                            Network::DescribeRoute(servers, proxy));
   for (const auto& [reason, first, names] : kinds) {
-    text += u'\n' + Network::ExplainFailure(first.Failure, names, first.Server.Port, proxy);
+    text += u'\n' + Network::ExplainFailure(first.Failure, names, first.Server.Port,
+                                            ProxyTo(first.Server, proxy));
   }
   return text;
 }
@@ -143,15 +151,17 @@ void CheckConnectionToServersusingSystemStore(const ServersVector& servers,
 
 Reachability CheckConnectionToStorageServers(const ServersVector& servers,
                                              const Network::HttpProxySettings& proxy) {
-  const bool has_proxy = !proxy.Host.empty();
-  const auto method =
-      has_proxy ? Network::MakeOverHttpProxyConnection(proxy) : Network::MakeDirectConnection();
+  const auto direct = Network::MakeDirectConnection();
+  const auto tunnel = proxy.Host.empty() ? nullptr : Network::MakeOverHttpProxyConnection(proxy);
   Reachability reachability;
   for (const Sorn::UserHost& server : servers) {
     const std::string title =
         Core::FormatString("Check for {0}:{1} ({2})", server.Host, server.Port, server.Name);
     Log(LOG_TAG, kInformation, "%s", title.c_str());
-    const std::vector<Address> addresses = CheckConnect(server, has_proxy, *method);
+    const Network::HttpProxySettings proxy_to_it = ProxyTo(server, proxy);
+    const bool has_proxy = !proxy_to_it.Host.empty();
+    const std::vector<Address> addresses =
+        CheckConnect(server, has_proxy, has_proxy ? *tunnel : *direct);
     Log(LOG_TAG, kInformation, "%s...%s", title.c_str(), StatusText(addresses));
 
     Addresses& kind = server.Name == kStorageRole ? reachability.Storage : reachability.Other;
@@ -163,7 +173,8 @@ Reachability CheckConnectionToStorageServers(const ServersVector& servers,
       (reached ? kind.Reachable : kind.Unreachable).push_back(address);
       if (reached) continue;
       const std::string target = Network::JoinHostAndPort(address.Host, server.Port);
-      Common::String reason = Network::ExplainFailure(address.Failure, target, server.Port, proxy);
+      Common::String reason =
+          Network::ExplainFailure(address.Failure, target, server.Port, proxy_to_it);
       if (reason != told) Warn(LOG_TAG, reason);
       told = std::move(reason);
     }
