@@ -101,6 +101,7 @@ class Machine(contextlib.ExitStack):
             stdout=subprocess.PIPE,
             stderr=subprocess.STDOUT,
             encoding="utf-8",
+            errors="surrogateescape",
             cwd=self.folder,
             env=self.environment,
             timeout=PATIENCE,

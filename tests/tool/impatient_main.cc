@@ -1,7 +1,7 @@
 // The program with the time limits of the variable TIME_LIMITS, so that no test waits for an hour.
 // They are in seconds: the patience, the deadline of a call, the ends of writing and of reading.
-// The first two hold for HTTP too, where attempts may begin for one and a half deadlines, or half of
-// one if there is no connection.
+// The first two hold for HTTP too, where attempts may begin for one and a half deadlines, or half
+// of one if there is no connection.
 
 #include <algorithm>
 #include <cstdio>

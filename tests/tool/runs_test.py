@@ -9,6 +9,8 @@ import threading
 import time
 from collections.abc import Callable
 
+from tests.service import namespace
+
 from .harness import (
     GIB,
     MIB,
@@ -188,6 +190,14 @@ def hold_logs(machine):
     fcntl.flock(log, fcntl.LOCK_EX)
 
 
+def named(line):
+    def add(machine):
+        namespace.add_names([line])
+        machine.callback(namespace.remove_names, [line])
+
+    return add
+
+
 def few_descriptors(machine):
     program = machine.program
     machine.program = program.with_name("with_few_descriptors")
@@ -290,6 +300,10 @@ class Login(Table, ToolTest):
             login=typing("")),
         Run("a password from a file with DOS line ends", "-c=none", 0, [HOSTS_ONLY],
             login=typing("two words\r\n492817\r\n", SECOND_FACTOR)),
+        Run("a password from a file with a byte order mark", "-c=none", 0, [HOSTS_ONLY],
+            login=typing("\ufeffsecret\n")),
+        Run("a password in another encoding", "", 4, ["The password was not given in UTF-8, …"],
+            login=typing("p\udce4ss\n"), scenario=alice(password="päss")),
         Run("a password beyond ASCII", "", 0, [STORAGE_OPENED], login=typing(' pä"ß<&🔑 \n'),
             scenario=alice(password=' pä"ß<&🔑 ', quota=GIB)),
         Run("a one-time code in groups, as apps show it", "-c=none", 0, [HOSTS_ONLY],
@@ -307,7 +321,13 @@ class Login(Table, ToolTest):
             login=NOBODY, own_network=True, ends=["this machine is not connected to a network"]),
         Run("this machine has no route", "-h=203.0.113.1", 4, [framed(POINTER)],
             never=[ANY_UNBLOCKING], own_network=True, ends=["this machine has no route there"]),
-        Run("nor to the storage", "", 4,
+        Run("a DNS filter blocks the service", "-h=blocked.test", 4, [framed(POINTER)],
+            prepare=named("0.0.0.0 blocked.test"), own_network=True,
+            ends=["blocked.test resolves to 0.0.0.0, which is this machine itself"]),
+        Run("it has only IPv6 addresses", "-h=six.test", 4, [framed(POINTER)],
+            prepare=named("2001:db8::1 six.test"), own_network=True,
+            ends=["six.test has only IPv6 addresses, and this machine has no route to them"]),
+        Run("this machine has no route to the storage", "", 4,
             ["\t203.0.113.1 FAILED", "…this machine has no route there.", UNREACHABLE],
             never=[framed("…203.0.113.1…")], own_network=True,
             scenario=faults({"request": "hosts", "answer": {"host": "203.0.113.1"}})),

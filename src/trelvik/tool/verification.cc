@@ -37,6 +37,9 @@ Common::Credentials AskForCredentials(const Options& options) {
   credentials.Password = AskPasswordConsole(options.User);
   // As in a job without a standard input. The service would only call the login wrong.
   if (credentials.Password.empty()) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NO_PASSWORD));
+  if (credentials.Password.find(u'\uFFFD') != Common::String::npos) {
+    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PASSWORD_NOT_UTF8));
+  }
   return credentials;
 }
 

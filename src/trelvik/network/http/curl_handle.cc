@@ -257,7 +257,8 @@ int Handle::WhyNotConnected() const {
   // libcurl does not tell a router's refusal from one by this machine's security policy.
   constexpr uint32_t kPatienceMs = 1000;
   const auto [host, port] = FirstHop();
-  return TCPSocket(Network::WithoutBrackets(host), port, kPatienceMs).ConnectError();
+  const int again = TCPSocket(Network::WithoutBrackets(host), port, kPatienceMs).ConnectError();
+  return again != 0 ? again : EHOSTUNREACH;
 }
 
 Common::String Handle::ExplainFailure(CURLcode failure) const {
@@ -269,9 +270,14 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       return Network::ExplainUnresolved(proxy_.Host);
     case CURLE_COULDNT_RESOLVE_HOST:
       return Network::ExplainUnresolved(host);
-    case CURLE_COULDNT_CONNECT:
+    case CURLE_COULDNT_CONNECT: {
+      if (ProxyInUse().Host.empty()) {
+        const Common::String misled = Network::ExplainAddresses(host, own_failure_ != 0);
+        if (!misled.empty()) return misled;
+      }
       return Network::ExplainNoConnection(WhyNotConnected(), Network::JoinHostAndPort(host, port),
                                           ProxyInUse());
+    }
     case CURLE_FAILED_INIT:
       if (own_failure_ == 0) return {};
       return Network::ExplainNoConnection(own_failure_, Network::JoinHostAndPort(host, port),

@@ -1,11 +1,13 @@
 #include "trelvik/network/sockets/route_text.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <system_error>
 
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/sockets/address.h"
 #include "trelvik/network/sockets/host_text.h"
 #include "trelvik/network/sockets/own_failure.h"
 
@@ -28,6 +30,12 @@ TextFromMessageFile TextForOwnFailure(int error) {
     default:
       return TEXT_NETWORK_NO_ROUTE;
   }
+}
+
+// What DNS filters give for a blocked name. The rest of 127.0.0.0/8 is given on purpose.
+bool IsOwnAddress(const Socket::Address& address) {
+  const std::string text = address.ToString();
+  return text == "0.0.0.0" || text == "127.0.0.1" || text == "::" || text == "::1";
 }
 
 int GetNumber(const Common::Error& failure, std::string_view field) {
@@ -83,6 +91,21 @@ Common::String ExplainFailure(const Common::Error& failure, std::string_view tar
   const int error = GetNumber(failure, "connectError");
   return error != 0 ? ExplainNoConnection(error, target, proxy)
                     : Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+}
+
+Common::String ExplainAddresses(const std::string& name, bool lacks_route) {
+  const auto addresses = ResolveAddress(name, 0, {}, NameFallback::None);
+  if (addresses.empty() || IsThisMachine(name)) return {};
+  const std::string first = addresses.front().ToString();
+  if (first == name) return {};
+  if (std::all_of(addresses.begin(), addresses.end(), IsOwnAddress)) {
+    return Core::FormatString(TEXT_NETWORK_LEADS_HERE, name, first);
+  }
+  const auto is_ipv6 = [](const Socket::Address& each) {
+    return each.Storage.ss_family == AF_INET6;
+  };
+  if (!lacks_route || !std::all_of(addresses.begin(), addresses.end(), is_ipv6)) return {};
+  return Core::FormatString(TEXT_NETWORK_ONLY_IPV6, name);
 }
 
 bool HasOwnFailure(const Common::Error& failure) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "trelvik/core/error.h"
@@ -28,6 +29,10 @@ Common::String ExplainFailure(const Common::Error& failure, std::string_view tar
 
 // The same for a name that has not been resolved.
 Common::String ExplainUnresolved(std::string_view name);
+
+// A sentence on the addresses of a name that could not be reached, where they tell why: it leads to
+// this machine itself or, `lacks_route`, to IPv6 alone. Else empty.
+Common::String ExplainAddresses(const std::string& name, bool lacks_route);
 
 // Whether a connection method has failed for a reason of this machine's own (own_failure.h).
 bool HasOwnFailure(const Common::Error& failure);

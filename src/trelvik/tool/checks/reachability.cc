@@ -85,6 +85,18 @@ const char* StatusText(const std::vector<Address>& addresses) {
   return std::all_of(addresses.begin(), addresses.end(), IsReached) ? "OK" : "passed with warnings";
 }
 
+// `target` is the address with its port, or whatever else has failed for the same reason.
+Common::String Explain(const Address& address, std::string_view target,
+                       const Network::HttpProxySettings& proxy) {
+  const Network::HttpProxySettings proxy_to_it = ProxyTo(address.Server, proxy);
+  if (proxy_to_it.Host.empty() && address.Failure) {
+    const Common::String misled = Network::ExplainAddresses(
+        NameToResolve(address.Server), Network::HasOwnFailure(address.Failure));
+    if (!misled.empty()) return misled;
+  }
+  return Network::ExplainFailure(address.Failure, target, address.Server.Port, proxy_to_it);
+}
+
 bool CanBeUnblocked(const Address& address) {
   return !address.IsName && !Network::HasOwnFailure(address.Failure);
 }
@@ -119,8 +131,7 @@ Common::String NameFailures(const Reachability& reachability,
     for (const Address& address : role->Unreachable) {
       const uint32_t port = address.Server.Port;
       const std::string server = Network::JoinHostAndPort(NameToResolve(address.Server), port);
-      const Common::String reason =
-          Network::ExplainFailure(address.Failure, {}, port, ProxyTo(address.Server, proxy));
+      const Common::String reason = Explain(address, {}, proxy);
       auto kind = std::find_if(kinds.begin(), kinds.end(),
                                [&](const Failures& known) { return known.Reason == reason; });
       if (kind == kinds.end()) kind = kinds.insert(kind, {reason, address, ""});
@@ -131,8 +142,7 @@ Common::String NameFailures(const Reachability& reachability,
   Common::String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
                                            Network::DescribeRoute(servers, proxy));
   for (const auto& [reason, first, names] : kinds) {
-    text += u'\n' + Network::ExplainFailure(first.Failure, names, first.Server.Port,
-                                            ProxyTo(first.Server, proxy));
+    text += u'\n' + Explain(first, names, proxy);
   }
   return text;
 }
@@ -158,8 +168,7 @@ Reachability CheckConnectionToStorageServers(const ServersVector& servers,
     const std::string title =
         Core::FormatString("Check for {0}:{1} ({2})", server.Host, server.Port, server.Name);
     Log(LOG_TAG, kInformation, "%s", title.c_str());
-    const Network::HttpProxySettings proxy_to_it = ProxyTo(server, proxy);
-    const bool has_proxy = !proxy_to_it.Host.empty();
+    const bool has_proxy = !ProxyTo(server, proxy).Host.empty();
     const std::vector<Address> addresses =
         CheckConnect(server, has_proxy, has_proxy ? *tunnel : *direct);
     Log(LOG_TAG, kInformation, "%s...%s", title.c_str(), StatusText(addresses));
@@ -173,8 +182,7 @@ Reachability CheckConnectionToStorageServers(const ServersVector& servers,
       (reached ? kind.Reachable : kind.Unreachable).push_back(address);
       if (reached) continue;
       const std::string target = Network::JoinHostAndPort(address.Host, server.Port);
-      Common::String reason =
-          Network::ExplainFailure(address.Failure, target, server.Port, proxy_to_it);
+      Common::String reason = Explain(address, target, proxy);
       if (reason != told) Warn(LOG_TAG, reason);
       told = std::move(reason);
     }

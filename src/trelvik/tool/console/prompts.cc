@@ -77,6 +77,9 @@ Common::String ReadSecretLine() {
     line += byte;
   }
   if (line.ends_with('\r')) line.pop_back();
+  // Windows' editors put it in front of a text.
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (line.starts_with(kByteOrderMark)) line.erase(0, kByteOrderMark.size());
   return Common::ConvertFromUtf8(line);
 }
 
