@@ -763,7 +763,7 @@ class Waiting(Table, ToolTest):
                 scenario=alice() | faults(gateway("open", code=LOCKED)), limits=SHORT)),
         Run("the server refuses every write, -v2", "-v2", 2,
             ["Starting writing test...", "| Caused by error 0x29b0009: …"],
-            never=["…The connection stands, but the answer has not come. …"],
+            never=["…but the answer has not come. Usually the link is …"],
             scenario=alice() | faults(gateway("append", code=GATEWAY_ERROR)), limits=SHORT),
         Run("the server puts the request off", "", 2, [waiting(PUT_OFF), f"| {PUT_OFF}…"],
             scenario=faults(gateway("space_usage", code=TRY_AGAIN)), limits=SHORT),

@@ -2,7 +2,7 @@
 
 import re
 
-from .harness import GIB, MIB, ToolTest, alice, faults
+from .harness import GIB, MIB, Limits, ToolTest, alice, faults
 
 UNITS = {"kB": 1 << 10, "MB": MIB, "GB": GIB}
 
@@ -17,6 +17,8 @@ class SpeedTest(ToolTest):
         # At full speed, reading is over so soon that one hiccup of a busy machine is a tenth of it.
         slowed = faults({"request": "read", "rate": 200 * MIB})
         machine = self.machine(alice(quota=2 * GIB) | slowed)
+        # Nor does a busy machine move a GiB each way in the usual two minutes.
+        machine.shorten_times(Limits(patience=60, deadline=600, writing=300, reading=600))
         outcome = machine.run()
         self.assertEqual(outcome.status, 0, outcome.console)
         lines = [
@@ -31,7 +33,7 @@ class SpeedTest(ToolTest):
             "Total: 2 GB",
             "Free: 2 GB",
             "Available: 2 GB",
-            "Starting speed test. Please wait 120 seconds.",
+            "Starting speed test. Please wait 600 seconds.",
             "Create temporary file on cloud storage...",
             "Create temporary file on cloud storage...OK",
             "Fill memory buffer (128 MB) with random data...",
