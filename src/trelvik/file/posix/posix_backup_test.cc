@@ -286,9 +286,10 @@ TEST_F(PosixBackup, AnotherUserCannotPutAPrivateFileOrAPipeInTheEntrysPlace) {
 
   const the_identifier identifier(u"entry", "entry");
   const auto his = dir_->OpenDir(u"his");
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  const auto start = std::chrono::steady_clock::now();
   int files = 0;
-  while (std::chrono::steady_clock::now() < end) {
+  // On a busy machine he may leave the entry in one state for more than a second.
+  while (std::chrono::steady_clock::now() < start + std::chrono::seconds(files == 0 ? 60 : 1)) {
     ChunkRecorder sink;
     if (Backup(*his, &identifier, {&sink})) continue;
     for (const auto& [type, payload] : sink.Chunks) {
