@@ -26,8 +26,9 @@ void count_free(const Header& header) {
 
 }  // namespace
 
+// A plugin's text would go with it.
 kiv_malloc_item::kiv_malloc_item(const char* its_location)
-    : location(its_location), next(newest_site) {
+    : location(strdup(its_location)), next(newest_site) {
   while (!newest_site.compare_exchange_weak(next, this)) {
   }
 }

@@ -10,7 +10,7 @@
 
 #include "platform/export.h"
 
-// The record of one place; lives as long as the program.
+// The record of one place. It lives as long as the program, also if its code is unloaded.
 struct TRELVIK_EXPORT kiv_malloc_item {
   explicit kiv_malloc_item(const char* its_location);
 
@@ -37,10 +37,10 @@ TRELVIK_EXPORT void __kiv_alloc_account(void* block, std::ptrdiff_t change);
 
 #define KIV_TEXT_OF_(line) #line
 #define KIV_TEXT_OF(line) KIV_TEXT_OF_(line)
-#define KIV_MALLOC_SITE                                              \
-  ([]() -> kiv_malloc_item& {                                        \
-    static kiv_malloc_item site(__FILE__ ":" KIV_TEXT_OF(__LINE__)); \
-    return site;                                                     \
+#define KIV_MALLOC_SITE                                                           \
+  ([]() -> kiv_malloc_item& {                                                     \
+    static auto& site = *new kiv_malloc_item(__FILE__ ":" KIV_TEXT_OF(__LINE__)); \
+    return site;                                                                  \
   }())
 
 #define kiv_malloc(size) __kiv_malloc(KIV_MALLOC_SITE, size)

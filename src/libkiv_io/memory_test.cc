@@ -38,4 +38,12 @@ TEST(MemoryDeathTest, ExhaustionIsFatal) {
   EXPECT_DEATH(kiv_malloc(SIZE_MAX - 4), "no memory for .* at libkiv_io/memory_test.cc");
 }
 
+// Such as a plugin's, whose texts and static objects go with it.
+TEST(Memory, TheRecordOfAPlaceOutlivesItsCode) {
+  std::string text = "plugin.cc:1";
+  const kiv_malloc_item& site = *new kiv_malloc_item(text.c_str());
+  text.front() = 'x';
+  EXPECT_STREQ(site.location, "plugin.cc:1");
+}
+
 }  // namespace
