@@ -61,7 +61,8 @@ int Print(archive* ar, const ar_item_info& info) {
 }
 
 int PrintSlice(archive* ar, uint32_t slice_id) {
-  ar_item_list list{.slice_id = slice_id};
+  ar_item_list list;
+  list.slice_id = slice_id;
   int more = ar_item_list_start(ar, &list);
   while (more > 0) {
     more = Print(ar, list.item);

@@ -5,8 +5,8 @@
 // `kiv_stats_get_with_lvs` until `kiv_stats_free_metric`, and otherwise *released*: a serialisation
 // that finds it idle for the registry's collection period writes it once more and frees it.
 //
-//     kiv_stats_metric* requests = kiv_stats_new_counter_v(registry, "requests", "Sent.",
-//     {"kind"}); kiv_stats_incv(requests, {"read"});
+//     auto* requests = kiv_stats_new_counter_v(registry, "requests", "Sent.", {"kind"});
+//     kiv_stats_incv(requests, {"read"});
 //
 // A null metric is accepted everywhere: updates do nothing, and reads give 0 or null. Any other
 // misuse is a fatal report: the wrong kind of metric, the wrong number of label values or counts,

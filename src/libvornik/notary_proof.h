@@ -27,7 +27,8 @@ inline lsm_notary_proof* lsm_notary_proof_alloc(uint8_t entry_count, uint16_t ha
   return new lsm_notary_proof{.leaf_hash = zero,
                               .root_hash = zero,
                               .entries = std::vector<std::vector<uint8_t>>(entry_count, zero),
-                              .hash_size = hash_size};
+                              .hash_size = hash_size,
+                              .transaction = {}};
 }
 
 // Accepts null.

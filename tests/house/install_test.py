@@ -16,6 +16,8 @@ ROOT = Path(__file__).parents[2]
 BUILD = Path(os.environ["TRELVIK_BUILD"])
 COMPILER = os.environ["TRELVIK_COMPILER"]
 SANITIZE = os.environ["TRELVIK_SANITIZE"]
+# What users of the libraries may build with.
+WARNINGS = "-Wall", "-Wextra", "-Werror"
 
 
 def run(*command, **options):
@@ -64,13 +66,15 @@ class Installed(unittest.TestCase):
 
     def test_each_header_compiles_alone(self):
         include = self.prefix / "include/trelvik"
-        check = [COMPILER, "-std=c++20", "-fsyntax-only", "-xc++", f"-I{include}"]
+        check = [COMPILER, "-std=c++20", "-fsyntax-only", *WARNINGS, f"-I{include}", "-xc++"]
         with ThreadPoolExecutor(4) as pool:
-            self.assertTrue(list(pool.map(lambda each: run(*check, each), include.glob("*/*.h"))))
+            headers = include.glob("*/*.h")
+            self.assertTrue(
+                list(pool.map(lambda each: run(*check, "-include", each, os.devnull), headers)))
 
     def build_example(self, name):
         build = self.folder / "examples"
-        flags = "-Wall -Werror" + (f" -fsanitize={SANITIZE}" if SANITIZE else "")
+        flags = " ".join(WARNINGS) + (f" -fsanitize={SANITIZE}" if SANITIZE else "")
         run("cmake", "-S", ROOT / "examples", "-B", build, "-GNinja",
             f"-DCMAKE_PREFIX_PATH={self.prefix}", f"-DCMAKE_CXX_COMPILER={COMPILER}",
             f"-DCMAKE_CXX_FLAGS={flags}")
