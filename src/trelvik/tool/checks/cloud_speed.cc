@@ -54,9 +54,7 @@ class SpeedTest {
     if (written.HasSpeed()) {
       Log(LOG_TAG, kInformation, "Average write speed: %s/s", written.Speed().c_str());
     }
-    if (written.bytes == 0) {
-      Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NOTHING_TO_READ));
-    } else if (read.bytes == 0) {
+    if (read.bytes == 0) {
       Warn(LOG_TAG,
            Core::FormatString(TEXT_TOOL_NO_TIME_TO_READ, Since(created_) / std::chrono::seconds(1),
                               limits_.EndOfReading.count()));
@@ -90,7 +88,9 @@ class SpeedTest {
     Log(LOG_TAG, kInformation, "Starting writing test...");
     ProgressLine progress;
     int64_t written = 0;
-    while (written + kWriteSize <= size && Since(created_) < limits_.EndOfWriting) {
+    // However late it is, the first one tells whether the storage takes anything.
+    while (written == 0 ||
+           (written + kWriteSize <= size && Since(created_) < limits_.EndOfWriting)) {
       file_->Write(buffer_.data(), kWriteSize);
       CheckFileObject(LINE_TAG, *file_);
       progress.Transferred();

@@ -22,12 +22,13 @@ using testing::Not;
 constexpr int64_t kMiB = 1 << 20;
 constexpr int64_t kGiB = 1 << 30;
 
-// A storage that keeps nothing, and whose clock moves only while it works.
+// A storage that keeps nothing, and whose clock moves only as told.
 struct Link {
   int64_t free = 100 * kGiB;
   std::chrono::milliseconds per_write{0};
   std::chrono::milliseconds per_flush{0};
   std::chrono::milliseconds per_read{0};
+  std::chrono::milliseconds per_look{0};  // At the clock, as on a machine that stands still.
   bool reading_throws = false;
 
   std::chrono::steady_clock::time_point now;
@@ -92,7 +93,7 @@ std::string Measure(Link& link) {
   FakeDir root(folder.Path(), link);
   testing::internal::CaptureStdout();
   try {
-    TestCloudSpeed(root, {}, [&] { return link.now; });
+    TestCloudSpeed(root, {}, [&] { return link.now += link.per_look; });
   } catch (const std::runtime_error&) {
     link.life.emplace_back("thrown");
   }
@@ -122,6 +123,12 @@ TEST(CloudSpeed, TakesNoMoreThanFourGiBAndGivesNoSpeedForNoTime) {
   EXPECT_THAT(Measure(link), Not(HasSubstr("Average")));
   EXPECT_EQ(link.written, 4 * kGiB);
   EXPECT_EQ(link.read, 4 * kGiB);
+}
+
+TEST(CloudSpeed, WritesAtLeastOnceHoweverSlowTheMachineIs) {
+  Link link{.per_look = 61s};
+  Measure(link);
+  EXPECT_EQ(link.written, kMiB);
 }
 
 TEST(CloudSpeed, TakesHalfTheFreeSpaceInWholeMiB) {
