@@ -47,8 +47,8 @@ bool begins_header(bytes page) {
 }
 
 // Where the commit page of an archive's first header is, which begins with `page` at `offset`. None
-// if it is no first header, or if the commit page is for another volume: that may have been moved
-// away, with backups.
+// if it is no first header, or if the commit page is for another volume, as it is where its copy
+// would not fit into this one: that may have been moved away, with backups.
 std::optional<uint64_t> find_first_commit_page(bytes page, uint64_t offset) {
   if (page.size() < kSectorSize) return AR_NO_OFFSET;  // The file ends here.
   const bytes stream = part_of(page, AR_PAGE_HEADER_SIZE, AR_HDR_FIXED_SIZE);
@@ -57,8 +57,9 @@ std::optional<uint64_t> find_first_commit_page(bytes page, uint64_t offset) {
   const ar_hdr_fixed header = hdr_fixed_from_disk(fixed_part);
   const ar_hdr_position& position = header.position;
   const bool is_first = position.first_hdr_offs == offset && position.prev_hdr_offs == AR_NO_OFFSET;
-  if (!is_first || position.ci_offs >= header.space.split_size) return std::nullopt;
-  return position.ci_offs;
+  const uint64_t size = header.space.split_size;
+  const bool is_here = size >= 2 * AR_PAGE_SIZE && position.ci_offs <= size - 2 * AR_PAGE_SIZE;
+  return is_first && is_here ? std::optional(position.ci_offs) : std::nullopt;
 }
 
 }  // namespace

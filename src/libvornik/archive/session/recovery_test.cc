@@ -174,7 +174,8 @@ CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
   EXPECT_GT(left_behind, 40);
 }
 
-// Nothing of an earlier attempt may lie among the new pages, and the first says whose the others are.
+// Nothing of an earlier attempt may lie among the new pages, and the first says whose the others
+// are.
 CO_TEST(ArchiveRecovery, AFirstCommitReachesTheDiskInAnOrderThatTellsWhatIsLeftOfIt) {
   const TestStorage storage;
   TestSupport::WriteFile(storage.Path(TestArchive::kName), "");
@@ -244,7 +245,8 @@ CO_TEST(ArchiveRecovery, ABackupOfMereFoldersIsNotTakenForAFirstCommit) {
   }
 }
 
-// Archives of older writers may have their first commit page in a later volume.
+// Archives of older writers may have their first commit page in a later volume, which began early
+// if there was room for that page and not for its copy.
 CO_TEST(ArchiveRecovery, AFirstVolumeWhoseFollowersWereMovedAwayIsNotEmptied) {
   const TestStorage storage;
   TestArchive ar(storage);
@@ -252,12 +254,16 @@ CO_TEST(ArchiveRecovery, AFirstVolumeWhoseFollowersWereMovedAwayIsNotEmptied) {
   const uint64_t end_of_header = ar->position->first_ci_offs;
   ASSERT_EQ(ar.Close(), 0);
   const std::string path = storage.Path(ar.name);
-  ForgeLastCommit(path,
-                  [&](ForgedCommit& commit) { commit.fixed.space.split_size = end_of_header; });
-  const std::string header = TestSupport::ReadFile(path).substr(0, end_of_header);
-  TestSupport::WriteFile(path, header);
-  EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
-  EXPECT_TRUE(TestSupport::ReadFile(path) == header);
+  const std::string whole = TestSupport::ReadFile(path);
+  for (const uint32_t room : {0u, AR_PAGE_SIZE}) {
+    TestSupport::WriteFile(path, whole);
+    ForgeLastCommit(
+        path, [&](ForgedCommit& commit) { commit.fixed.space.split_size = end_of_header + room; });
+    const std::string header = TestSupport::ReadFile(path).substr(0, end_of_header);
+    TestSupport::WriteFile(path, header);
+    EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
+    EXPECT_TRUE(TestSupport::ReadFile(path) == header);
+  }
 }
 
 }  // namespace
