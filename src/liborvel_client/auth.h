@@ -45,8 +45,8 @@ TRELVIK_EXPORT int orvel_client_set_server_cert_digest_hex(orvel_client* client,
 // number: 8 for the first call, 4 (no connection), 15 (name not resolved), 400 to 404 (TLS), or 3
 // or 37 (the gateway refuses the token).
 //
-// 0 makes the client try again. A negative result ends the operation that needed the connection
-// and is its result; a number that operations would retry is reported as -38 instead.
+// 0 makes the client try again. A negative result ends the operations that wait for the connection
+// and is their result; a number that operations would retry is reported as -38 instead.
 using orvel_renew_auth_fn = int (*)(orvel_client* client, void* user_data, int reason);
 
 // Releases the user data when the client is freed.

@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "libkiv_io/format.h"
+#include "liborvel_client/connect/attempt.h"
 #include "liborvel_client/connect/establish.h"
 #include "liborvel_client/utils.h"
 #include "tests/storage/testing/storage_test_base.h"
@@ -198,6 +199,34 @@ TEST_P(ConnectingInBoth, WhenTheAddressInUseDiesTheOthersAreTriedBeforeLong) {
   const Stopwatch watch;
   EXPECT_THAT(List("/"), ElementsAre("1"));
   EXPECT_LT(watch.Seconds(), 20);
+}
+
+// The renew callback may have moved the client to another host, to which alone the new credential
+// may go.
+TEST_F(Connecting, AnAddressThatIsGivenUpTakesTheOthersOfItsHostWithIt) {
+  Start(R"({"storage": [{}, {}, {"state": "silent"}, {"state": "silent"}]})");
+  const Json::Value hosts = service_->Description()["storage"];
+  ASSERT_EQ(Connect(), 0);
+  service_->Tell("drop_connections");
+  In([&] {
+    orvel_route& route = client_->route;
+    route.all.resize(3);
+    for (int i = 0; i < 3; ++i)
+      ASSERT_TRUE(kiv_co_parse_netaddr(hosts[3 - i]["host_port"].asString(), route.all[i]).ok());
+    route.address = route.all[0];
+    const uint64_t now = get_abs_time_fast_ms();
+    route.outage = {.first_ms = now - 10000, .latest_ms = now};
+  });
+  auto names = Meanwhile([&] { return List("/"); });
+  EXPECT_TRUE(
+      Eventually([&] { return In([&] { return !cd_list_empty(&client_->route.attempts); }); }));
+  In([&] {
+    client_->route.address = {};
+    orvel_connect_attempt::kill_all(*client_);
+  });
+  EXPECT_THAT(names.get(), ElementsAre("1"));
+  for (const Json::Value& connection : service_->Tell("connections"))
+    EXPECT_EQ(connection["address"], hosts[0]["address"]);
 }
 
 TEST_P(ConnectingInBoth, ARefusedCertificateIsToldAsWhatItIs) {

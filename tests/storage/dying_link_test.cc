@@ -82,6 +82,16 @@ TEST_F(DyingLinks, ALockOutlivesALinkThatDiesBehindAProxy) {
   EXPECT_EQ(Locks("1/a"), "1");
 }
 
+// The first attempts at a renewal are short for the sake of links that have died.
+TEST_F(DyingLinks, AGatewayThatIsSlowToRenewALockIsWaitedFor) {
+  Start();
+  orvel_file* file = Open("/1/a");
+  client_->session.settings.lock_attempt_ms = 500;
+  service_->SetFaults(R"([{"request": "lock", "delay": 1.2}])");
+  const auto raise = [&] { return orvel_file_change_lock_level(file, kOrvelLockExclusive); };
+  EXPECT_EQ(In(raise, 20'000), 0);
+}
+
 // It still acknowledges probes, so the link is not dead.
 TEST_F(Version2Test, AGatewayThatTakesNoDataKeepsItsLink) {
   Start(R"({"faults": [{"request": "append", "nth": 2, "do": "stop_reading"}]})");

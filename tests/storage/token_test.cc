@@ -22,17 +22,16 @@ class Tokens : public StorageTest {
     return Connect();
   }
 
-  // From now on the gateway takes no token until the callback has brought another. `cures`: which
-  // it then does.
-  void InstallRenewer(bool cures = true) {
-    renewer_ = {this, cures};
+  // `cures`: the gateway takes the token that the callback brings. `result` is the callback's.
+  void InstallRenewer(bool cures = true, int result = 0) {
+    renewer_ = {this, cures, result};
     const auto renew = [](orvel_client* client, void* data, int reason) {
       if (reason == KIV_ERR_NOT_FOUND) return 0;
-      const auto& [test, cures] = *static_cast<Renewer*>(data);
+      const auto& [test, cures, result] = *static_cast<Renewer*>(data);
       test->reasons_.push_back(reason);
       if (cures) test->service_->SetFaults("[]");
       remote_orvel_client_set_jwt(client, test->service_->Account("token"));
-      return 0;
+      return result;
     };
     ASSERT_EQ(remote_orvel_client_set_renew_auth_fn(client_, renew, nullptr, &renewer_), 0);
   }
@@ -50,6 +49,7 @@ class Tokens : public StorageTest {
   struct Renewer {
     Tokens* test;
     bool cures;
+    int result;
   };
   Renewer renewer_{};
   std::vector<int> reasons_;
@@ -118,6 +118,32 @@ TEST_P(TokensInBoth, ThatAreRefusedForGoodEndTheWorkWithThatCause) {
     EXPECT_EQ(Close(file), -KIV_ERR_NOT_PERMITTED);
     EXPECT_THAT(List("/"), testing::ElementsAre(Failure(-KIV_ERR_NOT_PERMITTED)));
     EXPECT_LT(watch.Seconds(), 7);
+  }
+}
+
+// It may be a login, which the service allows only so often.
+TEST_P(TokensInBoth, AreNotAskedForByEachOfThoseWhoWorkAtOnce) {
+  constexpr int kFiles = 8;
+  for (const int given_up : {0, -KIV_ERR_IO}) {
+    SCOPED_TRACE(given_up);
+    Start();
+    reasons_.clear();
+    NewClient({.token = service_->Account("token")});
+    InstallRenewer(/*cures=*/false, given_up);
+    std::vector<std::future<int>> results;
+    std::vector<orvel_file*> files;
+    while (files.size() < kFiles) files.push_back(Open("/1/" + std::to_string(files.size())));
+    RefuseTokens();
+    for (orvel_file* file : files) {
+      results.push_back(Meanwhile([this, file] {
+        const int appended = Append(file, "data");
+        return appended ? appended : Sync(file);
+      }));
+    }
+    for (auto& result : results)
+      EXPECT_EQ(result.get(), given_up ? given_up : -KIV_ERR_NOT_PERMITTED);
+    // A second time by those who come late.
+    EXPECT_LE(reasons_.size(), 2);
   }
 }
 

@@ -99,6 +99,7 @@ orvel_connect_attempt::~orvel_connect_attempt() {
 void orvel_connect_attempt::kill_all(orvel_client& client) {
   for (orvel_connect_attempt& attempt :
        cd_list_items(&client.route.attempts, &orvel_connect_attempt::link_)) {
+    attempt.killed_ = true;
     kiv_context_cancel(attempt.context_.get());
     if (attempt.take_connection()) attempt.result_ = -KIV_ERR_NET_ABORT;
   }

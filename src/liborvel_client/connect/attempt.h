@@ -26,6 +26,7 @@ class orvel_connect_attempt {
 
   bool is_running() const { return running_; }
   bool has_connection() const { return conn_ != nullptr; }
+  bool is_killed() const { return killed_; }
   // 0 while it runs; -13 if it ran out of time or was cancelled.
   int result() const { return result_; }
   const kiv_netaddr& address() const { return address_; }
@@ -54,6 +55,7 @@ class orvel_connect_attempt {
   kiv_co_ref coroutine_;
   bool running_ = true;
   bool quiet_ = false;
+  bool killed_ = false;
   int result_ = 0;
   orvel_trouble trouble_;  // The present step, and what is known of its failure beyond the number.
   std::unique_ptr<msr_conn> conn_;

@@ -121,6 +121,8 @@ int race(orvel_client& client, std::span<const kiv_netaddr> addresses, uint32_t 
   kiv_co_waitqueue finished;
   attempt_list attempts;
   for (;;) {
+    // Then the other addresses may be those of a host that has been replaced.
+    if (std::ranges::any_of(attempts, &orvel_connect_attempt::is_killed)) return -KIV_ERR_NET_ABORT;
     const auto winner = std::ranges::find_if(attempts, &orvel_connect_attempt::has_connection);
     if (winner != attempts.end()) {
       std::ranges::for_each(attempts, &orvel_connect_attempt::silence);
@@ -163,16 +165,35 @@ bool is_token_refusal(const orvel_client& client, int error) {
   return client.credential.token && !is_ssl_error(error) && is_credential_refusal(error);
 }
 
+// What an operation ends with after the callback has given up. Retrying would ask it again and
+// again, until the deadline.
+int as_final(const orvel_client& client, int result) {
+  const bool would_be_retried =
+      is_retryable_error(client, result) || is_retryable_connect_error(client, result);
+  return would_be_retried ? -KIV_ERR_NOT_SUPPORTED : result;
+}
+
+// What ends those who have been connecting since before the last renewal, if that was of no use.
+// Each of them would ask the callback for what it has just failed to bring.
+int vain_renewal_since(const orvel_client& client, unsigned generation) {
+  const orvel_renewal& renewal = client.renewal;
+  return renewal.generation != generation && renewal.result ? as_final(client, renewal.result) : 0;
+}
+
 // Starts afresh after `error`, which met the credential and host of `generation`, and returns what
 // the round of attempts ends with.
 int renew_after(orvel_client& client, int error, unsigned generation) {
   orvel_renewal& renewal = client.renewal;
+  if (const int result = vain_renewal_since(client, generation)) return result;
   if (renewal.generation != generation) return -KIV_ERR_NET_ABORT;
   const bool is_refused_token = is_token_refusal(client, error);
+  if (is_refused_token && !renewal.renew) return error;
   // One that is refused although it is new will not be cured by the next. What still runs on older
   // connections may end there.
-  if (is_refused_token && (!renewal.renew || std::exchange(renewal.is_token_untried, false)))
+  if (is_refused_token && std::exchange(renewal.is_token_untried, false)) {
+    orvel_client_end_renewal(client, error);
     return error;
+  }
   kill_all_connections(client);
   if (!renewal.renew || !(is_refused_token || is_retryable_connect_error(client, error)))
     return error;
@@ -182,10 +203,7 @@ int renew_after(orvel_client& client, int error, unsigned generation) {
     if (client.protocol) client.protocol->credential_renewed();
     return is_refused_token ? -KIV_ERR_NET_ABORT : error;
   }
-  // Retrying would ask the callback that has just given up again and again, until the deadline.
-  const bool would_be_retried =
-      is_retryable_error(client, result) || is_retryable_connect_error(client, result);
-  return would_be_retried ? -KIV_ERR_NOT_SUPPORTED : result;
+  return as_final(client, result);
 }
 
 // What a round of attempts that has met `error` ends with. `is_first`: no address is known to work.
@@ -196,7 +214,7 @@ int end_failed_round(orvel_client& client, int error, unsigned generation, bool 
   const int result = may_renew ? renew_after(client, error, generation) : error;
   const bool is_final = !is_retryable_connect_error(client, result);
   if (is_credential_refusal(error) && is_final && client.protocol)
-    client.protocol->credential_refused(error);
+    client.protocol->credential_refused(result);
   return result;
 }
 
@@ -267,6 +285,7 @@ int orvel_connection_pool_grow(orvel_client& client, uint32_t timeout_ms) {
     return -KIV_ERR_NOT_SUPPORTED;
   }
   orvel_route& route = client.route;
+  const unsigned generation = client.renewal.generation;
   if (!route.address.empty()) {
     if (const int error = get_ready(client)) return error;
     if (!route.address.empty()) return orvel_connection_create(client, timeout_ms);
@@ -275,6 +294,7 @@ int orvel_connection_pool_grow(orvel_client& client, uint32_t timeout_ms) {
   const std::lock_guard lock(route.mutex, std::adopt_lock);
   if (!route.address.empty()) return 0;
   if (const int error = get_ready(client)) return error;
+  if (const int error = vain_renewal_since(client, generation)) return error;
   return orvel_connection_create_first(client, timeout_ms);
 }
 
@@ -284,16 +304,18 @@ uint32_t orvel_connect_timeout_ms(const orvel_client& client, int round) {
 }
 
 int orvel_connect_with_retries(orvel_client& client, const std::function<int(uint32_t)>& connect) {
+  const unsigned generation = client.renewal.generation;
   int earlier_error = -KIV_ERR_TIMEOUT;
-  return orvel_retry([&](int round) { return connect(orvel_connect_timeout_ms(client, round)); },
-                     [&](int round, int error) {
-                       if (kiv_co_ctx_is_canceled())
-                         return error == -KIV_ERR_TIMEOUT ? earlier_error : error;
-                       if (!is_retryable_connect_error(client, error)) return error;
-                       earlier_error = error;
-                       if (error == -KIV_ERR_TIMEOUT) return 0;
-                       return orvel_sleep_before_retry(client, round, error) == 0 ? 0 : error;
-                     });
+  return orvel_retry(
+      [&](int round) { return connect(orvel_connect_timeout_ms(client, round)); },
+      [&](int round, int error) {
+        if (kiv_co_ctx_is_canceled()) return error == -KIV_ERR_TIMEOUT ? earlier_error : error;
+        if (!is_retryable_connect_error(client, error)) return error;
+        earlier_error = error;
+        if (error != -KIV_ERR_TIMEOUT && orvel_sleep_before_retry(client, round, error) != 0)
+          return error;
+        return vain_renewal_since(client, generation);
+      });
 }
 
 int orvel_srv_caps_wait_avail(orvel_client& client) {

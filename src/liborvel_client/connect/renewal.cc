@@ -19,7 +19,7 @@ int do_renew_auth(orvel_client& client, int reason) {
   const int result =
       run_callback(renewal, [&] { return renewal.renew(&client, renewal.user_data, reason); });
   KIV_ASSERT(result <= 0);
-  ++renewal.generation;
+  orvel_client_end_renewal(client, result);
   return result;
 }
 
@@ -33,13 +33,18 @@ int orvel_client_wait_renewed(orvel_client& client) {
 
 int orvel_client_renew_auth(orvel_client& client, int reason, unsigned generation) {
   const std::lock_guard lock(client.renewal.mutex);
-  if (client.renewal.generation != generation) return 0;
+  if (client.renewal.generation != generation) return client.renewal.result;
   const int result = do_renew_auth(client, reason);
   if (result < 0) {
     kiv_log(KIV_LOG_WARNING, "orvel_client %u: do_renew_auth() failed: %i (%s)", client.session.did,
             result, kiv_strerror(result));
   }
   return result;
+}
+
+void orvel_client_end_renewal(orvel_client& client, int result) {
+  ++client.renewal.generation;
+  client.renewal.result = result;
 }
 
 void orvel_client_renew_destroy(orvel_client& client) {

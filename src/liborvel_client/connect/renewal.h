@@ -8,8 +8,11 @@ int orvel_client_wait_renewed(orvel_client& client);
 
 // Runs the renew callback for `reason` (a positive runtime error number) and returns its result, or
 // -reason if there is none. `generation` is the client's from before the failure: if a renewal has
-// ended since, the failure is already dealt with and the result is 0.
+// ended since, the failure is already dealt with and the result is that renewal's.
 int orvel_client_renew_auth(orvel_client& client, int reason, unsigned generation);
+
+// Notes what a renewal has come to, for all who have met the same failure.
+void orvel_client_end_renewal(orvel_client& client, int result);
 
 // Runs the destroy callback, if there is one.
 void orvel_client_renew_destroy(orvel_client& client);

@@ -51,7 +51,8 @@ struct orvel_renewal {
   void* user_data = nullptr;
   std::optional<kiv_pool> pool;
   kiv_co_mutex mutex;       // Held while the callback runs; guards changes of host and credential.
-  unsigned generation = 0;  // The number of renewals that have ended.
+  unsigned generation = 0;  // Moves on when a renewal ends, or turns out to be of no use.
+  int result = 0;           // What that one has come to.
   bool is_token_untried = false;  // It came for a refused one, and has made no connection yet.
 };
 

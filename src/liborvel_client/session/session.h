@@ -28,6 +28,7 @@ struct msr_settings {
   uint32_t frame_deadline_ms = 1'200'000;  // An idle link gets a heartbeat after a quarter of it.
   uint32_t link_timeout_ms = 30'000;       // Until a connection whose packets are lost is given up.
   uint32_t lock_renewal_ms = 30'000;       // Half of what a lock lasts under version 1.
+  uint32_t lock_attempt_ms = 10'000;       // The first at such a renewal; later ones get longer.
   uint32_t close_grace_ms = 20'000;        // For each step of a close behind the caller's deadline.
   uint32_t deadlock_wd_ms = 600'000;
   uint32_t ereq_ttl_ms = 600'000;

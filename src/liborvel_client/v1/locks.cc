@@ -12,8 +12,6 @@ namespace {
 
 constexpr uint32_t kOpenMs = 40000;
 constexpr uint32_t kUnlockMs = 20000;
-// Short, or the wait on a link that has died unnoticed would outlast the lock.
-constexpr uint32_t kLockMs = 10000;
 
 constexpr int kKnownOpenFlags =
     kOrvelOpenCreate | kOrvelOpenTruncate | kOrvelOpenReplaceLocks | kOrvelOpenOptionalFeature;
@@ -132,7 +130,14 @@ int orvel_lock_renew(v1_file& file) {
     KIV_ASSERT(file.is_proxy);
     return 0;
   }
-  return orvel_with_retries(file.client, kLockMs, [&] { return communicate_lock_file(file); });
+  // The first is short, or the wait on a link that has died unnoticed would outlast the lock.
+  // Longer ones follow for a gateway that is only slow.
+  return orvel_retry(
+      [&](int attempt) {
+        return orvel_attempt(attempt * file.client.session.settings.lock_attempt_ms,
+                             [&] { return communicate_lock_file(file); });
+      },
+      [&](int attempt, int error) { return orvel_wait_to_retry(file.client, attempt, error); });
 }
 
 int orvel_v1_file_change_lock_level(v1_file& file, int level) {
