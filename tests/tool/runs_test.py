@@ -4,6 +4,7 @@ import base64
 import concurrent.futures
 import dataclasses
 import fcntl
+import os
 import subprocess
 import threading
 import time
@@ -198,6 +199,19 @@ def named(line):
     return add
 
 
+def unplugged(machine):
+    """The card keeps its address. Only root's commands have the rights for that."""
+    if os.geteuid() != 0:
+        return
+    machine.callback(subprocess.run, ["ip", "link", "delete", "card0"], check=True)
+    for command in (
+        "link add card0 type veth peer name socket0",
+        "address add 192.0.2.2/24 dev card0",
+        "link set card0 up",
+    ):
+        subprocess.run(["ip", *command.split()], check=True)
+
+
 def few_descriptors(machine):
     program = machine.program
     machine.program = program.with_name("with_few_descriptors")
@@ -319,6 +333,8 @@ class Login(Table, ToolTest):
         Run("the default host does not resolve here", "-u=alice", 4,
             [framed("Can't resolve host cloud.tarvion.example. Please check DNS settings")],
             login=NOBODY, own_network=True, ends=["this machine is not connected to a network"]),
+        Run("nor where the cable is unplugged", "-u=alice", 4, [], login=NOBODY, own_network=True,
+            prepare=unplugged, ends=["this machine is not connected to a network"]),
         Run("this machine has no route", "-h=203.0.113.1", 4, [framed(POINTER)],
             never=[ANY_UNBLOCKING], own_network=True, ends=["this machine has no route there"]),
         Run("a DNS filter blocks the service", "-h=blocked.test", 4, [framed(POINTER)],

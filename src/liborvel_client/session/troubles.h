@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <chrono>
 #include <cstdint>
 #include <string>
@@ -11,6 +12,7 @@
 class msr_troubles {
  public:
   void note(orvel_trouble trouble) {
+    if (hides_the_cause(trouble)) return;
     last_ = std::move(trouble);
     noted_ = clock::now();
   }
@@ -32,6 +34,17 @@ class msr_troubles {
 
  private:
   using clock = std::chrono::steady_clock;
+
+  // An address without a route fails at once in each round, such as one of IPv6 on a machine
+  // without it. Why the others fail shows only at the round's end, and a round with its pause is
+  // shorter than this.
+  static constexpr std::chrono::seconds kRound{20};
+
+  bool hides_the_cause(const orvel_trouble& trouble) const {
+    return trouble.connect_errno == ENETUNREACH && last_.connect_errno != ENETUNREACH &&
+           last_.step != orvel_step::none && is_about_connecting() &&
+           clock::now() - noted_ < kRound;
+  }
 
   bool is_about_connecting() const { return last_.step <= orvel_step::handshake; }
 

@@ -2,7 +2,8 @@
 
 namespace Tool {
 
-// Lets the process have as many descriptors as its user may, and opens as many as a run takes. 0,
+// Opens as many descriptors as a run takes. If there are too few, lets the process have as many as
+// its user may; not otherwise, since programs that it starts inherit that and may not bear it. 0,
 // or the errno if it cannot: then each step of a run would fail in its own way, and blame others.
 int SecureDescriptors();
 

@@ -14,7 +14,9 @@ namespace Network {
 namespace {
 
 bool LeadsOut(const ifaddrs& interface) {
-  if (interface.ifa_addr == nullptr || (interface.ifa_flags & IFF_UP) == 0 ||
+  // One whose cable is unplugged is up, and keeps its address, but does not run.
+  constexpr unsigned kConnected = IFF_UP | IFF_RUNNING;
+  if (interface.ifa_addr == nullptr || (interface.ifa_flags & kConnected) != kConnected ||
       (interface.ifa_flags & IFF_LOOPBACK) != 0) {
     return false;
   }
