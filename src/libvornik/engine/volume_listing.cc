@@ -176,12 +176,21 @@ int list_names(ar_io* io, std::map<uint32_t, uint32_t>* found, ar_error* error) 
   return 0;
 }
 
+// An empty one may only have been made to be locked, where the first volumes were taken away.
+bool is_first_empty(ar_io* io) {
+  uint64_t size = 1;
+  look_into(io, 0, nullptr,
+            [&](auto* file) { return file->ops.get_file_size(file, &size, nullptr); });
+  return size == 0;
+}
+
 int keep_volumes(ar_io* io, std::map<uint32_t, uint32_t>& found, std::vector<uint32_t>* indices,
                  ar_error* error) {
   const bool has_first = found.erase(0) != 0;
   for (auto each = found.rbegin(); each != found.rend(); ++each) indices->push_back(each->first);
   uint32_t highest = 0;
-  const int result = highest_volume_search(io, *indices, has_first).run(&highest, error);
+  const bool has_start = has_first && !(indices->empty() || is_first_empty(io));
+  const int result = highest_volume_search(io, *indices, has_start).run(&highest, error);
   std::erase_if(*indices, [&](uint32_t index) { return index > highest; });
   if (has_first) indices->push_back(0);
   return result;

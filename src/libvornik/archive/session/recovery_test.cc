@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "libkiv_io/format.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/testing/items.h"
@@ -6,6 +8,7 @@
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/engine/writes.h"
 #include "libvornik/statistics.h"
+#include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/testing/volatile_disk.h"
 #include "tests/support/stand_in.h"
@@ -264,6 +267,20 @@ CO_TEST(ArchiveRecovery, AFirstVolumeWhoseFollowersWereMovedAwayIsNotEmptied) {
     EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
     EXPECT_TRUE(TestSupport::ReadFile(path) == header);
   }
+}
+
+// Nothing in them tells what they are, and the first open leaves an empty volume 0 to lock.
+CO_TEST(ArchiveRecovery, NoArchiveIsBegunAmongVolumesWhoseFirstOnesWereMovedAway) {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(64 << 10));
+  BackUp(ar, {{"item", Noise(400'000)}});
+  ASSERT_EQ(ar.Close(), 0);
+  for (const char* moved : {"test.qmrf", "test-0001.qmrf"}) {
+    std::filesystem::remove(storage.Path(moved));
+  }
+  std::filesystem::remove(storage.Path(storage.Files().rbegin()->first));
+  ASSERT_GT(storage.Files().size(), 2u);
+  for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_CORRUPTED);
 }
 
 }  // namespace
