@@ -68,6 +68,17 @@ TEST_F(Version2Test, ARequestOutlivesALinkThatDiesBehindAProxy) {
   EXPECT_LT(watch.Seconds(), kSoonAfter + kLinkTimeout.count());
 }
 
+// Each new link would have to carry the same bytes again, and would not get further.
+TEST_F(Version2Test, AWriteThatTakesLongBehindAProxyKeepsItsLink) {
+  Start(R"({"faults": [{"request": "append", "rate": 100000}]})");
+  remote_orvel_client_set_http_proxy(client_, service_->AddressOf("proxy").HostPort, nullptr);
+  client_->session.settings.link_timeout_ms = 500;
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, RandomBytes(512 * kKiB)), 0);
+  EXPECT_EQ(Sync(file), 0);
+  EXPECT_EQ(Count("connections"), 1);
+}
+
 TEST_F(DyingLinks, ALockOutlivesALinkThatDiesBehindAProxy) {
   if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
   Start(R"({"gateway": {"lease": 20}})");

@@ -9,20 +9,24 @@
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
 #include "libkiv_io/socket.h"
+#include "liborvel_client/session/request.h"
 #include "liborvel_client/session/session.h"
 #include "platform/sockets.h"
 
 namespace {
 
 constexpr uint64_t kShortLifeMs = 1000;
+constexpr size_t kSlowestBytesPerMs = 2;
 
 unsigned connections_made = 0;
 
 bool is_dead_behind_proxy(const msr_conn& conn, int socket, std::chrono::milliseconds limit) {
   if (!conn.relayed || conn.ereqs_sent.empty()) return false;
-  const uint64_t sent_ms = conn.ereqs_sent.front().sent_ms;
-  const std::chrono::milliseconds waiting(get_elapsed_time(get_abs_time_fast_ms(), sent_ms));
-  return std::min(waiting, Platform::NoDataFor(socket)) >= limit;
+  const msr_conn::sent_frame& oldest = conn.ereqs_sent.front();
+  const std::chrono::milliseconds waiting(get_elapsed_time(get_abs_time_fast_ms(), oldest.sent_ms));
+  // On a slow way the frame may still be passing, and another link would have to begin it anew.
+  const std::chrono::milliseconds passing(oldest.request->args.size() / kSlowestBytesPerMs);
+  return std::min(waiting, Platform::NoDataFor(socket)) >= limit + passing;
 }
 
 }  // namespace
