@@ -152,6 +152,8 @@ int __io_reopen(archive* ar) {
     if (found == 0 && index == newest.index) break;
     kiv_log(KIV_LOG_DEBUG, "ar#%u: reopen: failed to find checkpoint in volume %u", io->id, index);
   }
+  // Before the first commit there is none. What has been written of it is read back.
+  if (found != 0 && ar->position->committed.offs == AR_NO_OFFSET) return 0;
   if (found != 0) return fail(io, AR_ERR_CORRUPTED, "archive header not found");
   if (const int result = check_newest(ar, *newest.scan.newest, newest.index)) return result;
   if (newest.index <= vol_last(io)->index) return 0;

@@ -50,6 +50,26 @@ CO_TEST(ArchiveReopen, AWriterGoesOnUnlessAnotherHasWritten) {
   }
 }
 
+CO_TEST(ArchiveReopen, AFirstCommitGoesOnUnlessAnotherHasMadeTheArchive) {
+  for (const std::string op : {"write", "sync"}) {
+    for (const bool intruder : {false, true}) {
+      SCOPED_TRACE(testing::Message() << op << ' ' << intruder);
+      const TestStorage storage;
+      BreakingShare share(storage);
+      share.get()->features &= ~AR_IO_UNLINK_WHILE_OPEN;  // As no share has it.
+      TestArchive ar(share.get());
+      share.BreakAt(op, [&] {
+        if (intruder) AddRawEntries(TestArchive(storage), 0, 7);
+      });
+      ASSERT_EQ(AddRawEntries(ar, 0, 5), 0);
+      EXPECT_EQ(archive_commit(ar), intruder ? AR_ERR_CHANGED : 0);
+      EXPECT_EQ(ar.Close(), intruder ? AR_ERR_CHANGED : 0);
+      ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+      EXPECT_EQ(CountRawEntries(ar), intruder ? 7 : 5);
+    }
+  }
+}
+
 // The lock was gone during the failure: somebody opens the archive on the share's own machine,
 // which cuts off what no commit names yet. Or the share comes back with an older copy.
 CO_TEST(ArchiveReopen, AWriterWhoseBytesAreGoneMakesNoCommitOfThem) {
