@@ -144,8 +144,8 @@ TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);          
 
 // Names are ordered as plain bytes instead of as paths. The archive must have no names yet.
 TRELVIK_EXPORT void archive_set_plain_sort(archive* ar);
-// The size of a volume; 0 for one file. The first commit raises it if it needs more room itself. The
-// size of objects can only be set before the open.
+// The size of a volume; 0 for one file. The first commit raises it if it needs more room itself.
+// The size of objects can only be set before the open.
 TRELVIK_EXPORT void archive_set_split_size(archive* ar, uint64_t bytes);
 // Freed space stays untouched for at least this long.
 TRELVIK_EXPORT void archive_set_reuse_delay(archive* ar, uint32_t seconds);
