@@ -60,17 +60,36 @@ int compare(const lsm_ctree_iter& cursor, const lsm_mem_node& a, const lsm_mem_n
   return cursor.tree->format.order.compare(a.head, a.key, b.head, b.key);
 }
 
-// The loaded node at the top must end with the key under which its directory has it.
-int check_child(lsm_ctree_iter& cursor) {
-  const lsm_ctree_iter::step& parent = cursor.path[cursor.depth - 2];
-  lsm_mem_node named;
-  lsm_mem_node last;
-  arr_mem_tree_at(lsm_page_node(parent.page).entries, parent.child, named);
-  if (!lsm_mem_node_last(lsm_page_node(top(cursor).page).entries, last)) {
-    return damaged(cursor, "empty ctree page");
+// What the superblock or the directory says of the loaded node at the top must be true of it. A
+// misdirected write may have put another one there, which lacks the keys that are searched in it.
+int check_place(lsm_ctree_iter& cursor) {
+  auto& node = static_cast<lsm_node&>(*top(cursor).page->attachment);
+  if (cursor.depth == 1) {
+    const uint64_t size = cursor.tree->levels[cursor.level].size;
+    if (!node.directory() && size != uint64_t{node.pages()} * AR_PAGE_SIZE) {
+      return damaged(cursor, "ctree root is a leaf of a larger tree");
+    }
+  } else {
+    const lsm_ctree_iter::step& parent = cursor.path[cursor.depth - 2];
+    lsm_mem_node named;
+    lsm_mem_node last;
+    arr_mem_tree_at(lsm_page_node(parent.page).entries, parent.child, named);
+    if (!lsm_mem_node_last(node.entries, last)) return damaged(cursor, "empty ctree page");
+    if (compare(cursor, named, last) != 0) {
+      return damaged(cursor, "ctree page ends with a wrong key");
+    }
   }
-  return compare(cursor, named, last) == 0 ? 0
-                                           : damaged(cursor, "ctree page ends with a wrong key");
+  node.in_place = true;
+  return 0;
+}
+
+// Who walks a whole tree has all of it checked. A look-up does it once for each node that is read,
+// and leaves an empty one to the search. What is read although it is damaged is taken as it is.
+bool is_unchecked(const lsm_ctree_iter& cursor) {
+  const ar_page* page = cursor.path[cursor.depth - 1].page;
+  const lsm_node& node = lsm_page_node(page);
+  if (cursor.visited) return cursor.depth > 1;
+  return !node.in_place && node.entries.count != 0 && !(page->flags & PG_DAMAGED);
 }
 
 // From `entry` of the directory at the top down to the first, or last, entry below it.
@@ -78,7 +97,7 @@ int descend_to_edge(lsm_ctree_iter& cursor, lsm_mem_node entry, bool first) {
   for (;;) {
     if (int error = push_child(cursor, entry)) return error;
     if (int error = load_top(cursor)) return error;
-    if (int error = check_child(cursor)) return error;
+    if (int error = check_place(cursor)) return error;
     const lsm_node& node = lsm_page_node(top(cursor).page);
     arr_mem_tree_at(node.entries, first ? 0 : node.entries.count - 1, entry);
     if (!node.directory()) break;
@@ -126,7 +145,7 @@ void note_leaf(lsm_ctree_iter& cursor) {
   // What an engine reads although it is damaged is nothing to the others, who share the directory.
   if (directory.leaf_filters.knows(child) || leaf->flags & PG_DAMAGED) return;
   // A wrong leaf has to stay an error, and not become one that lacks the key.
-  if (check_child(cursor) != 0) return;
+  if (check_place(cursor) != 0) return;
   directory.leaf_filters.note(child, directory.entries.count, lsm_page_node(leaf).entries);
 }
 
@@ -137,9 +156,8 @@ int search(lsm_ctree_iter& cursor, const lsm_ctree_lookup_req& request, bool may
   for (;;) {
     if (!may_wait && top(cursor).page->flags & PG_READING) return kWouldWait;
     if (int error = load_top(cursor)) return error;
-    // Who walks a whole tree has all of it checked. A look-up saves itself the cache misses.
-    if (cursor.visited && cursor.depth > 1) {
-      if (int error = check_child(cursor)) return error;
+    if (is_unchecked(cursor)) {
+      if (int error = check_place(cursor)) return error;
     }
     const lsm_node& node = lsm_page_node(top(cursor).page);
     if (!node.directory()) {

@@ -16,6 +16,7 @@ struct lsm_node final : ar_page_attachment {
   uint32_t pages() const { return get_nr_pages_for_data(LSM_NODE_HEADER_SIZE + header.stored_len); }
 
   lsm_seg_hdr header;
+  bool in_place = false;    // A cursor has found what names it to be right.
   lsm_entry_format format;  // What its entries were checked against.
   lsm_mem_tree entries;
   lsm_leaf_filters leaf_filters;  // Of a directory.

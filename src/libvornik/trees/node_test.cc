@@ -124,6 +124,26 @@ CO_TEST(Node, ALeafThatEndsTooEarlyIsDamageToEveryLookUp) {
   }
 }
 
+CO_TEST(Node, InAnothersPlaceIsDamageToEveryLookUp) {
+  const std::vector<HandMade> trees[] = {
+      // The leaf up to 9 lies where that up to 5 should.
+      {Directory({{5, 1}, {9, 2}}), Leaf({{8, 0}, {9, 0}}), Leaf({{8, 0}, {9, 0}})},
+      // A leaf lies where the root should.
+      {Leaf({{8, 0}, {9, 0}}), Leaf({{4, 0}, {5, 0}}), Leaf({{8, 0}, {9, 0}})}};
+  for (const std::vector<HandMade>& nodes : trees) {
+    TempEngine io;
+    NumberTree tree(io);
+    Plant(tree, nodes, 4);
+    lsm_iter iter(tree);
+    for (int round = 0; round < 2; ++round) {
+      EXPECT_EQ(tree.Find(4), AR_ERR_CORRUPTED);
+      for (const auto look_up : {lsm_lookup_ge, lsm_lookup_gt, lsm_lookup_le, lsm_lookup_lt}) {
+        EXPECT_EQ(look_up(iter, Number(4), nullptr), AR_ERR_CORRUPTED);
+      }
+    }
+  }
+}
+
 CO_TEST(Node, ValidationLooksPastTheCacheAndAtTheTotals) {
   TempEngine io;
   NumberTree tree(io);
