@@ -59,8 +59,8 @@ TRELVIK_EXPORT int archive_item_open(archive* ar, ar_name name, uint8_t type, ui
                                      ar_item** item);
 // Opens with KIV_O_RDWR | KIV_O_CREAT, so the item keeps the bytes that the name showed.
 TRELVIK_EXPORT int archive_item_add(archive* ar, ar_name name, uint8_t type, ar_item** item);
-// Opens what a slice shows under the name, complete or not. Gives 1, or AR_ERR_NOT_FOUND, also for
-// a removed slice.
+// Opens what a slice shows under the name, complete or not. Gives 1, or AR_ERR_NOT_FOUND, also if
+// there is no such slice.
 TRELVIK_EXPORT int archive_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item** item);
 // Opens a version that a listing or query gave, without looking its name up. Null if no more items
 // can be opened just now, while a slice is being removed, and after a failure to read. If the
@@ -70,7 +70,7 @@ TRELVIK_EXPORT ar_item* archive_item_open_by_info(archive* ar, const ar_item_inf
 TRELVIK_EXPORT int archive_item_close(ar_item* item);
 
 // Describes without opening: 1, 0 if the slice does not show the name, or an error
-// (AR_ERR_NOT_FOUND for a removed slice).
+// (AR_ERR_NOT_FOUND if there is no such slice).
 TRELVIK_EXPORT int archive_item_query_info(archive* ar, ar_name name, uint32_t slice_id,
                                            ar_item_info* info);
 

@@ -17,7 +17,7 @@
 struct ar_list_position;
 
 // The names that one slice shows, in the archive's name order; by default only complete items. A
-// removed slice is AR_ERR_NOT_FOUND, also if it is removed while the list runs.
+// slice that is not there is AR_ERR_NOT_FOUND, also if it is removed while the list runs.
 struct ar_item_list {
   ar_item_info item;
 

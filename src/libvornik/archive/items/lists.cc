@@ -269,6 +269,8 @@ void ar_item_list_versions_release(ar_item_versions_list* list) { release(list);
 
 int ar_item_link_list_start(archive* ar, uint64_t data_id, uint32_t slice_id,
                             ar_item_link_list* list) {
+  // It only ends the range, so it may lie beyond the last slice.
+  if (slice_id >= ar->slices->next_id()) slice_id = AR_LATEST_SLICE;
   *list = {.ar = ar,
            .data_id = data_id,
            .slice_id = slice_id,

@@ -59,7 +59,7 @@ CO_TEST(ItemLists, ShowWhatTheirFlagsAskFor) {
       {{.slice_id = 1}, "gone@1 half@1 kept@1 new@1"},
       {{.slice_id = 3}, "kept@1 link@3 new@2"},
       {{}, "new@4"},
-      {{.slice_id = 99}, "new@4"},
+      {{.slice_id = 5}, "-5001"},
       {{.start_name = "l", .slice_id = 3}, "link@3 new@2"},
       {{.slice_id = 3, .show_deleted = true}, "gone@2- kept@1 link@3 new@2"},
       {{.show_deleted = true}, "new@4"},
@@ -133,6 +133,7 @@ CO_TEST(ItemLists, TellOfVersionsAndLinks) {
   const uint64_t kept = InfoOf(ar, "kept", 1).data_id;
   EXPECT_EQ(Links(ar, kept, 3), "link@3 kept@1");
   EXPECT_EQ(Links(ar, kept, 4), "");
+  EXPECT_EQ(Links(ar, InfoOf(ar, "new", 4).data_id, 99), "new@4");
   EXPECT_EQ(Links(ar, InfoOf(ar, "new", 1).data_id, 3), "new@2");
   EXPECT_EQ(archive_item_has_links(ar, kept, 2, 3), 1);
   EXPECT_EQ(archive_item_has_links(ar, kept, 2, 2), 0);
@@ -166,6 +167,30 @@ CO_TEST(ItemLists, OneThatARemovalOvertakesFailsAndItsItemsDoNotReadAsHoles) {
     EXPECT_EQ(archive_item_close(item), 0);
     EXPECT_EQ(ar_item_list_next(list), std::min(result, 1));
     ar_item_list_release(list);
+  }
+}
+
+CO_TEST(ItemLists, ANumberThatWasNeverGivenIsNotTheNewestSlice) {
+  const TestStorage storage;
+  const TestArchive ar(storage);
+  const auto expect_nothing = [&](uint32_t slice_id) {
+    std::string bytes;
+    ar_item_info info;
+    EXPECT_EQ(Shown(ar, slice_id), (Contents{{"", ar_strerror(AR_ERR_NOT_FOUND)}}));
+    EXPECT_EQ(Get(ar, "a", slice_id, &bytes), AR_ERR_NOT_FOUND);
+    EXPECT_EQ(archive_item_query_info(ar, "a", slice_id, &info), AR_ERR_NOT_FOUND);
+    EXPECT_EQ(archive_item_exists(ar, "a", slice_id), AR_ERR_NOT_FOUND);
+  };
+  const char* const backups[] = {"one", "two", "three"};
+  for (uint32_t slice_id = 1; slice_id <= 3; ++slice_id) {
+    expect_nothing(slice_id);
+    expect_nothing(99);
+    BackUp(ar, {{"a", backups[slice_id - 1]}},
+           slice_id == 1 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL);
+    for (uint32_t id = 1; id <= slice_id; ++id) {
+      EXPECT_EQ(Shown(ar, id), (Contents{{"a", backups[id - 1]}}));
+    }
+    EXPECT_EQ(Shown(ar), (Contents{{"a", backups[slice_id - 1]}}));
   }
 }
 

@@ -28,18 +28,14 @@ uint32_t latest_slice_id(archive* ar) {
 int ar_resolve_slice(archive* ar, uint32_t slice_id, ar_slice* slice) {
   if (slice_id == AR_LATEST_SLICE) slice_id = latest_slice_id(ar);
   if (slice_id == 0) return AR_ERR_NOT_FOUND;
-  if (is_being_started(ar) && slice_id >= ar_current_slice_id(ar)) return AR_ERR_INVALID_PARAMS;
+  if (is_being_started(ar) && slice_id == ar_current_slice_id(ar)) return AR_ERR_INVALID_PARAMS;
   const ar_slice& at_hand =
       slice_id == ar_current_slice_id(ar) ? ar->slices->current() : ar->slices->last();
   if (slice_id == at_hand.id) {
     *slice = at_hand;
     return 0;
   }
-  if (const int result = archive_slice_query_prev_or_eq(ar, slice_id, slice); result < 0) {
-    return result;
-  }
-  const bool record_has_gone = slice->id != slice_id && slice_id < ar->slices->next_id();
-  return slice->deleted || record_has_gone ? AR_ERR_NOT_FOUND : 0;
+  return archive_slice_query(ar, slice_id, slice);
 }
 
 int ar_unless_removed(archive* ar, uint32_t slice_id, uint64_t epoch, int found) {
@@ -51,7 +47,7 @@ int ar_unless_removed(archive* ar, uint32_t slice_id, uint64_t epoch, int found)
 
 int ar_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item_info* info) {
   if (slice_id == AR_LATEST_SLICE) slice_id = latest_slice_id(ar);
-  if (slice_id == 0 || slice_id >= ar->slices->next_id()) return 0;
+  if (slice_id == 0) return 0;
   const uint64_t epoch = ar->items->epoch();
   ar_slice slice;
   if (const int result = ar_resolve_slice(ar, slice_id, &slice); result < 0) return result;

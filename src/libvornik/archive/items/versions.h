@@ -17,9 +17,8 @@
 // 0 if no slice is open.
 inline uint32_t ar_current_slice_id(archive* ar) { return ar->slices->current().id; }
 
-// The record that tells what a slice id, or AR_LATEST_SLICE, shows: for an id that is not given
-// yet, the newest. AR_ERR_NOT_FOUND if there is none or the slice was removed, since the entries
-// that it has left behind are only part of a backup.
+// The record that tells what a slice id, or AR_LATEST_SLICE, shows. AR_ERR_NOT_FOUND for an id that
+// no slice has: of a removed one, the entries that it has left behind are only part of a backup.
 int ar_resolve_slice(archive* ar, uint32_t slice_id, ar_slice* slice);
 // For whoever has resolved a slice in `epoch` and read its entries since: gives `found`, unless a
 // removal has overtaken the reading. Then what was found is not what the slice has shown.
@@ -27,7 +26,8 @@ int ar_unless_removed(archive* ar, uint32_t slice_id, uint64_t epoch, int found)
 
 // Both may find another spelling of the name under path order; `info->name` tells.
 
-// 1 and what the slice shows under the name, 0 if nothing, AR_ERR_NOT_FOUND for a removed slice.
+// 1 and what the slice shows under the name, 0 if nothing, AR_ERR_NOT_FOUND if there is no
+// such slice.
 int ar_item_query(archive* ar, ar_name name, uint32_t slice_id, ar_item_info* info);
 // 1 and the name's newest entry in the slices [lowest, highest]; 0 if there is none or that is a
 // deletion.
