@@ -58,9 +58,11 @@ int reopen(ar_item* item, bool truncate) {
 }
 
 // Opens a version that the current slice has, or has just got a further name for.
-int open_again(archive* ar, ar_held_version& version, bool truncate, std::unique_ptr<ar_item> spare,
-               ar_item** item) {
+int open_again(archive* ar, ar_held_version& version, uint8_t type, bool truncate,
+               std::unique_ptr<ar_item> spare, ar_item** item) {
   ar_item* record = ar_item_acquire(ar, std::move(version.info), std::move(spare));
+  // Whoever has it open as well shares the new type.
+  record->dirty |= std::exchange(record->info.type, type) != type;
   const int result = reopen(record, truncate);
   if (result < 0) {
     archive_set_write_error(ar, result);
@@ -72,9 +74,10 @@ int open_again(archive* ar, ar_held_version& version, bool truncate, std::unique
 }
 
 // Enters a new item, or an older version, as the only name of its data id in the current slice.
-int open_first(archive* ar, ar_held_version& version, bool truncate, bool copy,
+int open_first(archive* ar, ar_held_version& version, uint8_t type, bool truncate, bool copy,
                std::unique_ptr<ar_item> spare, ar_item** item) {
   ar_item_info& info = version.info;
+  info.type = type;
   info.completed = info.linked = false;
   info.notary_id = 0;
   streams_reset_modified(&info.streams);
@@ -113,12 +116,11 @@ int open_for_writing(archive* ar, ar_item_change& change, ar_name name, uint8_t 
     const int result = ar_item_add_name(ar, &version.value(), name);
     if (result < 0) return change.finish(result);
   }
-  version.info.type = type;
   const bool truncate = (mode & KIV_O_TRUNC) != 0;
   const bool copy = fate == ar_held_version::DIVERGED;
   return change.finish(is_current
-                           ? open_again(ar, version, truncate, std::move(spare), item)
-                           : open_first(ar, version, truncate, copy, std::move(spare), item));
+                           ? open_again(ar, version, type, truncate, std::move(spare), item)
+                           : open_first(ar, version, type, truncate, copy, std::move(spare), item));
 }
 
 }  // namespace

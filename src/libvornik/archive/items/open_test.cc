@@ -130,6 +130,20 @@ CO_TEST(ItemOpen, AllWhoOpenAVersionShareItsRecord) {
   EXPECT_EQ(Shown(ar), (Contents{{"a", "xyz!"}}));
 }
 
+CO_TEST(ItemOpen, TheTypeOfTheLastWhoOpensToWriteHolds) {
+  ArchiveWithSlice ar;
+  ASSERT_EQ(Put(ar, "a", "x"), 0);
+  {
+    const OpenItem reader(ar, "a", 1);
+    EXPECT_EQ(TryOpen(ar, "a", kCreate), 0);
+    EXPECT_EQ(archive_item_get_type(reader), 7);
+  }
+  EXPECT_EQ(InfoOf(ar, "a").type, 7);
+  EXPECT_EQ(archive_item_complete(OpenItem(ar, "a")), 0);  // Of type 0, and still incomplete.
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_EQ(InfoOf(ar, "a").type, 0);
+}
+
 CO_TEST(ItemOpen, TheNextCommitStoresAUserValue) {
   ArchiveWithSlice ar;
   const std::string value(1024, 'v');
