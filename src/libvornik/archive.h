@@ -126,7 +126,7 @@ enum ar_meta_key : uint32_t {
 };
 inline constexpr std::size_t AR_MAX_META_LENGTH = 256;
 
-// AR_ERR_READ_ONLY on any other archive.
+// AR_ERR_READ_ONLY on any other archive, AR_ERR_INVALID_PARAMS for a level that is none.
 TRELVIK_EXPORT int archive_set_compr_lvl(archive* ar, uint8_t level);
 // AR_ERR_READ_ONLY on any other archive. A null `value` is the empty one, and a long one is cut.
 TRELVIK_EXPORT int archive_set_meta(archive* ar, uint32_t key, const char* value);

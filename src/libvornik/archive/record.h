@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "libvornik/archive.h"
 
@@ -23,6 +24,29 @@ class ar_segments;
 class ar_items;
 class ar_autocommit;
 
+// The fatal report for whoever uses an archive that is not open.
+[[noreturn]] void ar_report_not_open();
+
+// A member that there is a use for only from the beginning of an archive's open to the end of its
+// close. Whoever reaches for it at another time gets the report, so no call has to ask first.
+template <class Member>
+class ar_while_open {
+ public:
+  ar_while_open(const bool& in_use, std::unique_ptr<Member> member)
+      : in_use_(in_use), member_(std::move(member)) {}
+
+  Member* operator->() const {
+    if (!in_use_) ar_report_not_open();
+    return member_.get();
+  }
+  Member& operator*() const { return *operator->(); }
+  Member* at_any_time() const { return member_.get(); }
+
+ private:
+  const bool& in_use_;
+  std::unique_ptr<Member> member_;
+};
+
 // `archive_alloc` makes the members in this order, and none is null until `archive_free`.
 struct archive {
   archive();
@@ -31,6 +55,7 @@ struct archive {
   ~archive();
 
   kiv_process* const process;
+  bool in_use = false;  // `opened`, or on the way there or back.
   bool opened = false;
 
   std::unique_ptr<ar_io> io;
@@ -40,15 +65,15 @@ struct archive {
   std::unique_ptr<ar_transactions> transactions;
   std::unique_ptr<ar_named_locks> locks;
   std::unique_ptr<ar_position> position;
-  std::unique_ptr<ar_maps> maps;
+  ar_while_open<ar_maps> maps;
   std::unique_ptr<ar_throttle> throttle;
   std::unique_ptr<ar_statistics> statistics;
-  std::unique_ptr<ar_keys> keys;
+  ar_while_open<ar_keys> keys;
 
   std::unique_ptr<ar_space> space;
-  std::unique_ptr<ar_slices> slices;
+  ar_while_open<ar_slices> slices;
   std::unique_ptr<ar_segments> segments;
-  std::unique_ptr<ar_items> items;
+  ar_while_open<ar_items> items;
   std::unique_ptr<ar_autocommit> autocommit;
 
   // Set while the format is to be upgraded before the first change.

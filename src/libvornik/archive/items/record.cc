@@ -150,7 +150,9 @@ void ar_item_inc_seq(archive* ar, uint64_t data_id) {
   if (ar_item* item = ar->items->find(data_id, ar_current_slice_id(ar))) ++item->generation;
 }
 
-bool archive_has_opened_items(const archive* ar) { return ar->items->open_count() > 0; }
+bool archive_has_opened_items(const archive* ar) {
+  return ar->items.at_any_time()->open_count() > 0;
+}
 
 archive* archive_item_get_ar(const ar_item* item) { return item->ar; }
 kiv_process* archive_item_get_proc(const ar_item* item) { return item->ar->process; }

@@ -173,4 +173,7 @@ int commit(archive* ar, const char* type, uint32_t flags) {
   return result;
 }
 
-int archive_commit(archive* ar) { return commit(ar, "user", 0); }
+int archive_commit(archive* ar) {
+  if (!ar->in_use) ar_report_not_open();
+  return commit(ar, "user", 0);
+}

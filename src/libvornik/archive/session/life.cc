@@ -105,17 +105,17 @@ archive::archive()
       transactions(std::make_unique<ar_transactions>(*io)),
       locks(std::make_unique<ar_named_locks>()),
       position(std::make_unique<ar_position>()),
-      maps(std::make_unique<ar_maps>()),
+      maps(in_use, std::make_unique<ar_maps>()),
       throttle(std::make_unique<ar_throttle>(*io, *transactions,
                                              [this] { archive_flush_items(this, false); })),
       statistics(std::make_unique<ar_statistics>(*this)),
-      keys(std::make_unique<ar_keys>(*this)),
+      keys(in_use, std::make_unique<ar_keys>(*this)),
       space(std::make_unique<ar_space>(
-          *io, *maps, *transactions,
+          *io, *maps.at_any_time(), *transactions,
           [this](uint32_t bytes) { return ar_checkpoint(this, bytes); })),
-      slices(std::make_unique<ar_slices>(*this)),
+      slices(in_use, std::make_unique<ar_slices>(*this)),
       segments(std::make_unique<ar_segments>(*this)),
-      items(std::make_unique<ar_items>()),
+      items(in_use, std::make_unique<ar_items>()),
       autocommit(std::make_unique<ar_autocommit>(*this)) {
   io->write.done = [this] { archive_write_unthrottle(this); };
   io->retry.check = [this] { return __io_reopen(this); };
@@ -124,8 +124,25 @@ archive::archive()
 
 archive::~archive() { KIV_ASSERT(!opened && !autocommit->suspended()); }
 
+void ar_report_not_open() {
+  kiv_fatal("the archive is not open: after a failed open or a close it can only be freed");
+}
+
 archive* archive_alloc() { return new archive; }
 void archive_free(archive* ar) { delete ar; }
+
+void ar_begin_use(archive* ar) {
+  if (ar->in_use || ar->maps.at_any_time()->exist()) {
+    kiv_fatal("an archive is opened again: that needs a new one from `archive_alloc`");
+  }
+  ar->in_use = true;
+}
+
+void ar_end_use(archive* ar) {
+  ar->in_use = false;
+  // Nobody would store a setting any more.
+  ar->io->mode = AR_MODE_READONLY;
+}
 
 void archive_lsm_init(archive* ar) {
   ar->maps->create(ar->io.get(), space_hooks(ar), archive_get_plain_sort(ar),
@@ -152,8 +169,11 @@ int archive_fini(archive* ar, ar_error* error) {
 
 int archive_close(archive* ar, ar_error* error) {
   kiv_log(KIV_LOG_INFO, "ar#%u: archive closing %s", ar->io->id, ar->io->path.c_str());
+  if (!ar->opened) ar_report_not_open();
   archive_compact_wait(ar);
-  KIV_ASSERT(ar->opened && ar->items->open_count() == 0);
+  if (ar->items->open_count() != 0) {
+    kiv_fatal("an archive is closed while %u of its items are open", ar->items->open_count());
+  }
   ar_autocommit_suspend(ar);
   ar->throttle->leave();
 
@@ -168,6 +188,7 @@ int archive_close(archive* ar, ar_error* error) {
   ar->opened = false;
   count_closed();
   log_closed(ar, usage, result);
+  ar_end_use(ar);
   return result;
 }
 

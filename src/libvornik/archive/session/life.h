@@ -3,6 +3,11 @@
 
 #include "libvornik/archive/record.h"
 
+// The bounds of `archive::in_use`. A second open is a fatal report once the first has made the
+// maps.
+void ar_begin_use(archive* ar);
+void ar_end_use(archive* ar);
+
 // Makes the nine maps, empty, with the archive's space behind them. The unused-space map starts no
 // merges until the open resumes them.
 void archive_lsm_init(archive* ar);

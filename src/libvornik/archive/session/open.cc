@@ -170,6 +170,7 @@ int open_done(archive* ar, int result, ar_error* error) {
           io->id, io->path.c_str(), ar_mode_to_string(io->mode),
           hex_encode(ar->position->uuid).c_str(), result, ar_strerror(result));
   archive_fini(ar, error);
+  ar_end_use(ar);
   return result;
 }
 
@@ -201,12 +202,13 @@ int open_in_file(archive* ar, ar_io_file* file, uint64_t offset) {
 
 int archive_open_at(archive* ar, ar_io_dir* dir, const std::string& name, uint32_t mode_and_flags,
                     uint32_t volume, uint64_t offset, ar_error* error) {
-  KIV_ASSERT(!ar->opened && !ar->maps->exist());
+  ar_begin_use(ar);
   const auto mode = static_cast<ar_mode>(mode_and_flags & kModeBits);
   const char* mode_name = ar_mode_to_string(mode);
   const bool create = (mode_and_flags & AR_OPEN_CREATE) != 0 && mode != AR_MODE_READONLY;
   if (const int result = check_mode(ar, dir, mode)) {
     archive_fini(ar, error);
+    ar_end_use(ar);
     return result;
   }
 
@@ -227,6 +229,6 @@ int archive_open(archive* ar, ar_io_dir* dir, const std::string& name, uint32_t 
 }
 
 int archive_open_single_file(archive* ar, ar_io_file* file, uint64_t offset, ar_error* error) {
-  KIV_ASSERT(!ar->opened && !ar->maps->exist());
+  ar_begin_use(ar);
   return open_done(ar, open_in_file(ar, file, offset), error);
 }

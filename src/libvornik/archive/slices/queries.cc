@@ -43,7 +43,7 @@ int find_newest(archive* ar, uint32_t slice_id, ar_slice* slice, Wanted wanted) 
 
 }  // namespace
 
-uint32_t archive_get_slice_cnt(const archive* ar) { return ar->slices->count(); }
+uint32_t archive_get_slice_cnt(const archive* ar) { return ar->slices.at_any_time()->count(); }
 
 bool archive_slice_unfinished(archive* ar) { return ar->slices->current().id != 0; }
 

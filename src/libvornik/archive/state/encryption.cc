@@ -106,7 +106,7 @@ int grant_new_key(archive* ar, const ar_named_pkey& pkey) {
 }  // namespace
 
 void archive_encr_set_engine(archive* ar, const ar_encr_engine* engine) {
-  ar->keys->set_engine(engine);
+  ar->keys.at_any_time()->set_engine(engine);
 }
 
 int archive_encr_set_alg(archive* ar, uint8_t alg) {
@@ -128,10 +128,11 @@ int archive_encr_set_alg(archive* ar, uint8_t alg) {
   return transaction.finish(0);
 }
 
-uint8_t archive_encr_get_alg(archive* ar) { return ar->keys->alg(); }
+uint8_t archive_encr_get_alg(archive* ar) { return ar->keys.at_any_time()->alg(); }
 
 bool archive_encr_is_initialized(archive* ar) {
-  return ar->keys->password_pending() || ar->keys->any_open();
+  const ar_keys* keys = ar->keys.at_any_time();
+  return keys->password_pending() || keys->any_open();
 }
 
 int archive_encr_set_passwd(archive* ar, const char* user, const char* password) {

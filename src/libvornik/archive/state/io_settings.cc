@@ -20,7 +20,7 @@ void archive_io_enable_support_for_ro_volumes(archive* ar, bool enable) {
 }
 
 void archive_set_file_id(archive* ar, uint32_t id) {
-  KIV_ASSERT(!ar->maps->exist());
+  KIV_ASSERT(!ar->maps.at_any_time()->exist());
   ar->io->id = id;
 }
 

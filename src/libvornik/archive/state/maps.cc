@@ -40,7 +40,7 @@ std::array<lsm*, 9> ar_maps::all() const {
 
 void archive_set_plain_sort(archive* ar) {
   if (archive_get_plain_sort(ar)) return;
-  if (ar->maps->exist()) lsm_name_map_set_order(ar->maps->items, true);
+  if (ar->maps.at_any_time()->exist()) lsm_name_map_set_order(ar->maps->items, true);
   ar->settings->features |= AR_FEATURE_PLAIN_SORT;
   ar_stored_setting_changed(ar);
 }

@@ -144,7 +144,7 @@ void archive_set_punch_hole_thresholds(archive* ar, uint32_t percent, uint64_t s
 }
 
 int archive_set_compr_lvl(archive* ar, uint8_t level) {
-  KIV_ASSERT(level <= AR_COMPR_HIGH);
+  if (level > AR_COMPR_HIGH) return AR_ERR_INVALID_PARAMS;
   if (ar_is_readonly(ar)) return AR_ERR_READ_ONLY;
   ar->settings->compr_lvl = level;
   ar->transactions->mark_dirty();
