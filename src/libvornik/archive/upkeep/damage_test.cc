@@ -1,10 +1,14 @@
 // Damage behind a confirmed commit is repaired or reported. It never brings back the commit before.
+#include <algorithm>
+#include <ranges>
+
 #include "libkiv_io/format.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/engine/volumes.h"
+#include "libvornik/packing/node.h"
 #include "libvornik/pages/format.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
@@ -219,6 +223,84 @@ CO_TEST(ArchiveDamage, AnOlderCommitIsFoundByItsCopyToo) {
     ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY, 0, end), 0);
     EXPECT_EQ(archive_get_meta(ar, AR_META_DESCRIPTION), name);
     ASSERT_EQ(ar.Close(), 0);
+  }
+}
+
+// The offsets of one map's leaves in the tree that has the most, in the order in which they were
+// written: that of their keys.
+std::vector<size_t> LeavesOf(const std::string& bytes, uint8_t map) {
+  std::map<uint32_t, std::vector<size_t>> trees;
+  for (size_t at = 0; at < bytes.size(); at += AR_PAGE_SIZE) {
+    const auto* page = reinterpret_cast<const uint8_t*>(&bytes[at]);
+    const lsm_seg_hdr header = lsm_seg_hdr_from_bytes(page + AR_PAGE_HEADER_SIZE);
+    if (page[1] == AR_PAGE_LSM_LEAF && header.magic == LSM_LEAF_MAGIC && header.id == map) {
+      trees[header.seq].push_back(at);
+    }
+  }
+  return std::ranges::max(std::views::values(trees), {}, &std::vector<size_t>::size);
+}
+
+// As a misdirected write leaves it.
+CO_TEST(ArchiveDamage, AnIndexPageInAnothersPlaceCostsNoBackupAndGivesNoWrongByte) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  Contents first;
+  for (int i = 0; i < 3000; ++i) first[std::to_string(10'000 + i)] = std::to_string(i) + " first";
+  BackUp(ar, first);
+  Contents second = first;
+  second["10000"] = "second";
+  BackUp(ar, {{"10000", "second"}}, AR_SLICE_INCREMENTAL);
+  ASSERT_EQ(ar.Close(), 0);
+
+  const std::string whole = TestSupport::ReadFile(storage.Path(ar.name));
+  for (const uint8_t map : {'N', 'D'}) {
+    SCOPED_TRACE(map);
+    const std::vector<size_t> leaves = LeavesOf(whole, map);
+    ASSERT_GT(leaves.size(), 4U);
+    std::string bytes = whole;
+    bytes.replace(leaves[1], AR_PAGE_SIZE, whole, leaves[2], AR_PAGE_SIZE);
+    TestSupport::WriteFile(storage.Path(ar.name), bytes);
+
+    ar.Reopen(AR_MODE_APPEND);
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+    int refused = 0;
+    for (const auto& [name, old] : second) {
+      EXPECT_NE(archive_item_exists(ar, name, 1), 0) << name;
+      ar_item* item = nullptr;
+      const int result = archive_item_add(ar, name, 0, &item);
+      if (result == 0) {
+        const uint64_t kept = archive_item_get_size(item);
+        archive_item_close(item);
+        ASSERT_EQ(kept, old.size()) << name;
+      } else {
+        refused += result == AR_ERR_CORRUPTED;
+      }
+    }
+    if (map == 'N') {
+      EXPECT_GT(refused, 10);
+    }
+    // The third backup may fail, but must not harm the others.
+    archive_slice_finish(ar);
+    archive_commit(ar);
+    ar.Abandon();
+
+    ar.Reopen(AR_MODE_READONLY);
+    for (uint32_t slice_id = 1; slice_id <= archive_get_slice_cnt(ar); ++slice_id) {
+      const Contents& contents = slice_id == 1 ? first : second;
+      int lost = 0;
+      for (const auto& [name, old] : contents) {
+        std::string read;
+        const int result = Get(ar, name, slice_id, &read);
+        if (result < 0) {
+          ++lost;
+          ASSERT_EQ(result, AR_ERR_CORRUPTED) << name << " of slice " << slice_id;
+        } else {
+          ASSERT_EQ(read, old) << name << " of slice " << slice_id;
+        }
+      }
+      EXPECT_GT(lost, 10);
+      EXPECT_LT(lost, 1000);
+    }
   }
 }
 
