@@ -91,6 +91,9 @@ CO_TEST(Volumes, ThereMayBeMoreThanTheProcessCanOpen) {
   rewrite(other.io, 1);
   rewrite(rig.io, 2);
   EXPECT_EQ(ar_io_lock(&rig.io, AR_LOCK_EXCLUSIVE, nullptr), 0);
+  // The first volume has the archive's lock, however long nobody has used it.
+  Engine second_writer(OpenFolder(other.folder.Path()).get(), AR_MODE_REWRITE);
+  EXPECT_EQ(vol_open(&second_writer, vol_first(&second_writer), false, nullptr), AR_ERR_LOCKED);
 
   // It may also take all that are left.
   std::vector<int> taken;

@@ -106,6 +106,19 @@ CO_TEST(HeaderReader, AMadeUpHeaderIsRefusedAndNeverAStepBack) {
                  });
 }
 
+CO_TEST(HeaderReader, AFewChangedBytesAreRefused) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  ASSERT_EQ(archive_set_meta(ar, AR_META_OWNER_NAME, "alice"), 0);
+  ASSERT_EQ(ar.Close(), 0);
+  std::string bytes = TestSupport::ReadFile(storage.Path(ar.name));
+  bytes.replace(bytes.find("alice"), 5, "mouse");
+  TestSupport::WriteFile(storage.Path(ar.name), bytes);
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
+    ASSERT_EQ(ar.Open(storage, mode), AR_ERR_CORRUPTED);
+  }
+}
+
 CO_TEST(HeaderReader, ContradictionsThatShowLaterBecomeTheWriteError) {
   const Damage damages[] = {
       // The header's own page is unused.

@@ -237,6 +237,14 @@ CO_TEST(SliceExport, ARefusalOrAFailureOfTheSourceLeavesTheTargetAsItWas) {
   EXPECT_EQ(Describe(target, AR_LATEST_SLICE), Describe(source, 2));
 }
 
+CO_TEST(SliceExport, IntoAReadOnlyArchiveIsRefused) {
+  const EmptyArchive source;
+  EmptyArchive target;
+  BackUp(source, {{"a", "bytes"}});
+  target.Reopen(AR_MODE_READONLY);
+  EXPECT_EQ(Export(target, source, 1), AR_ERR_READ_ONLY);
+}
+
 CO_TEST(SliceExport, NamesThatTheTargetCannotTellApartFailIt) {
   const EmptyArchive source;
   const EmptyArchive target;

@@ -195,6 +195,22 @@ CO_TEST(Validation, ASliceAnswersOnlyForWhatItShows) {
   ExpectFinding("can't read the header", [&] { return archive_validate_trees(0, ar, nullptr); });
 }
 
+CO_TEST(Validation, ASliceAnswersForEveryStreamOfAnItem) {
+  const Patient patient;
+  archive* ar = patient.ar;
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+  Patch(ar, "small", 0, Noise(70'000, 5), 5);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+  ASSERT_EQ(archive_commit(ar), 0);
+  lsm_dmap_iter view(ar->maps->data, InfoOf(ar, "small").streams.at(5).data_id, 0, 3);
+  ASSERT_EQ(lsm_dmap_lookup(&view, 0), 1);
+  segment_info segment;
+  ASSERT_EQ(lsm_segment_find(ar->maps->segments, view.info.segment_id, &segment), 1);
+  ASSERT_EQ(patient.Zero(segment.first_page * AR_PAGE_SIZE), 0);
+  ExpectFinding("item \"small\" of slice 3 has lost the bytes [0; ",
+                [&] { return archive_validate_segments(0, ar, 3, nullptr); });
+}
+
 CO_TEST(Validation, ACommitMayHaveLostOneOfItsTwoPages) {
   const Patient patient;
   const uint64_t commit_page = patient.ar->position->committed.offs;
