@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -385,6 +386,25 @@ TEST_F(RegistryFiles, KeepTheirModeAndOwner) {
     EXPECT_EQ(status.st_uid, owner);
     EXPECT_EQ(Dump(App()), "B=1");
   }
+}
+
+TEST_F(RegistryFiles, KeepTheirGroupWhenAMemberOfItSaves) {
+  if (getuid() != 0) GTEST_SKIP() << "needs a second user";
+  constexpr gid_t kGroup = 456;
+  const std::string path = PathOf("App.config");
+  WriteApp("");
+  RunCommand("chown -R " + std::to_string(kNobody) + ' ' + ShellQuote(dir_.Path()));
+  ASSERT_EQ(chown(path.c_str(), 0, kGroup), 0);
+  ASSERT_EQ(chmod(path.c_str(), 0660), 0);
+  ASSERT_EQ(setgroups(1, &kGroup), 0);
+  ASSERT_EQ(seteuid(kNobody), 0);
+  Set(App(), u"B", u"1");
+  ASSERT_EQ(seteuid(0), 0);
+  struct stat status = {};
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(std::tuple(status.st_uid, status.st_gid, status.st_mode & ALLPERMS),
+            std::tuple(kNobody, kGroup, 0660U));
+  EXPECT_EQ(Dump(App()), "B=1");
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <grp.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sched.h>
@@ -404,6 +405,42 @@ TEST_F(PosixRestore, WhereTheFolderAllowsNoNewFileTheOldOneIsOverwritten) {
   EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/new", {kData}).Cause()), 0x40014u);
   Shell("chmod 400 folder/entry");
   EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/entry", {kData}).Cause()), 0x40014u);
+}
+
+TEST_F(PosixRestore, AFileStaysInItsGroupWhereItsOwnerIsRefused) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  constexpr gid_t kGroup = 456;
+  FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
+  Shell("chmod 755 . && mkdir folder && chown 65534 folder");
+  for (const std::vector<Chunk>& chunks :
+       {std::vector{kData}, {kData, Identity(0, 0660, "", /*owner=*/0)}}) {
+    Shell("printf older > folder/entry && chown 0:456 folder/entry && chmod 660 folder/entry");
+    ASSERT_EQ(setgroups(1, &kGroup), 0);
+    ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
+    const Common::Error error = Restore(*dir_, u"folder/entry", chunks);
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_FALSE(error);
+    EXPECT_EQ(Shell("stat --printf '%u:%g %a ' folder/entry; cat folder/entry; rm folder/entry"),
+              "65534:456 660 data");
+  }
+}
+
+// Somebody makes a folder of that name while the data is being written.
+TEST_F(PosixRestore, AFileThatCannotGetItsNameIsAFailure) {
+  struct Rival : ScriptedCallback {
+    void ReportProgress(uint64_t) override {
+      std::filesystem::remove(entry);
+      std::filesystem::create_directory(entry);
+    }
+    std::string entry;
+  } rival;
+  rival.entry = temp_ / "entry";
+  for (const char* before : {"", "older"}) {
+    if (*before != '\0') Shell("printf older > entry");
+    EXPECT_NE(Run({kData}, &rival), 0u) << before;
+    EXPECT_EQ(Outcome("%F"), "directory") << before;
+    EXPECT_EQ(Shell("ls -A"), "");
+  }
 }
 
 TEST_F(PosixRestore, AFileKeepsWhatTheStreamSaysNothingAbout) {
