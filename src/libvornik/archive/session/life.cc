@@ -132,8 +132,9 @@ archive* archive_alloc() { return new archive; }
 void archive_free(archive* ar) { delete ar; }
 
 void ar_begin_use(archive* ar) {
-  if (ar->in_use || ar->maps.at_any_time()->exist()) {
-    kiv_fatal("an archive is opened again: that needs a new one from `archive_alloc`");
+  // Of an engine that has had a storage too much is left for another.
+  if (!ar->io->path.empty()) {
+    kiv_fatal("an archive is opened twice: also after a failure that needs a new `archive_alloc`");
   }
   ar->in_use = true;
 }

@@ -3,8 +3,7 @@
 
 #include "libvornik/archive/record.h"
 
-// The bounds of `archive::in_use`. A second open is a fatal report once the first has made the
-// maps.
+// The bounds of `archive::in_use`. A second open is a fatal report.
 void ar_begin_use(archive* ar);
 void ar_end_use(archive* ar);
 

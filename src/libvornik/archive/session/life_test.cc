@@ -44,8 +44,10 @@ uint8_t status;
 uint32_t slice_id;
 std::string name;
 archive* Healthy();
+ar_io_dir* dir;
 
 const Call kCalls[] = {
+    CALL(archive_open(ar, dir, "new", AR_MODE_APPEND | AR_OPEN_CREATE, nullptr)),
     CALL(archive_commit(ar)),
     CALL(archive_close(ar, nullptr)),
     CALL(archive_set_meta(ar, AR_META_TYPE, "x")),
@@ -111,8 +113,6 @@ const Call kCalls[] = {
     CALL(archive_slice_export(Healthy(), ar, &request)),
 };
 
-ar_io_dir* dir;
-
 archive* OpenNew(const char* name) {
   archive* ar = archive_alloc();
   EXPECT_EQ(archive_open(ar, dir, name, AR_MODE_APPEND | AR_OPEN_CREATE, nullptr), 0);
@@ -145,7 +145,7 @@ TEST(ArchiveLifeDeathTest, WhoUsesAnArchiveThatIsNotOpenIsToldSo) {
       SCOPED_TRACE(std::string(call.text) + (after_close ? " after a close" : " after a failure"));
       const TestSupport::TempDir folder;
       EXPECT_DEATH(Misuse(folder.Path(), after_close, call),
-                   "the answer is an error|the archive is not open");
+                   "the answer is an error|archive is (not open|opened twice)");
     }
   }
 }
