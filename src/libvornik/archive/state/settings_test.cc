@@ -47,6 +47,13 @@ CO_TEST(Settings, AnArchiveTellsWhereItIsAndWhatIsOpenInIt) {
   EXPECT_EQ(archive_get_last_item_id(ar), last_id);
 }
 
+CO_TEST(Settings, AMistypedCompressionLevelIsAnError) {
+  const TestStorage storage;
+  const TestArchive ar(storage);
+  EXPECT_EQ(archive_set_compr_lvl(ar, archive_get_compr_from_str("hihg")), AR_ERR_INVALID_PARAMS);
+  EXPECT_EQ(archive_set_compr_lvl(ar, archive_get_compr_from_str("high")), 0);
+}
+
 CO_TEST(Settings, TheHashWindowIsStoredAndDecidesWhereAStreamIsCut) {
   const std::string bytes = Noise(2 << 20);
   const auto segments = [&](const TestArchive::Configure& set) {
