@@ -165,6 +165,7 @@ struct ar_io {
   ar_mode mode = AR_MODE_READONLY;
   uint32_t features = 0;  // `ar_io_feature` bits.
   uint64_t split_size = AR_IO_NO_SPLIT;
+  uint64_t max_file_size = UINT64_MAX;  // The storage allows no larger ones.
   uint64_t open_time_ms = 0;
   ar_io_file* lock_file = nullptr;
   std::map<uint64_t, ar_vol> volumes;  // By start.

@@ -91,7 +91,7 @@ uint64_t length_to_reserve(ar_io* io, const draft& header) {
                          hdr_item_size(get_umap_nodes_ondisk_size(2)) +
                          (io->volumes.size() + 1) * AR_VOL_ENTRY_SIZE;
   for (uint64_t length = 0;;) {
-    const uint64_t new_volumes = (length + AR_PAGE_SIZE) / io->split_size + 1;
+    const uint64_t new_volumes = (length + AR_PAGE_SIZE) / vol_max_size(io) + 1;
     const uint64_t size = known + new_volumes * AR_VOL_ENTRY_SIZE;
     const uint64_t needed = (size + AR_PAGE_PAYLOAD_SIZE - 1) / AR_PAGE_PAYLOAD_SIZE * AR_PAGE_SIZE;
     if (needed == length) return length;
