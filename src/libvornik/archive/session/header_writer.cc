@@ -231,6 +231,7 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   position.committed = std::move(ci);
   position.found_session = position.session;
   io->delete_on_close = false;
+  ar->space->release();
   ar->autocommit->committed();
   ar_file_page_index_checkpoint(io->file_index,
                                 {position.uuid, position.commit_seq, position.session});
