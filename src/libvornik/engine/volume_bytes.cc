@@ -123,7 +123,11 @@ int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error) {
 int vol_is_only_begun(ar_io_file* file, ar_error* error) {
   std::vector<uint8_t> part;
   if (const int result = read_part(file, 0, part, error)) return result;
-  if (part.size() <= AR_PAGE_SIZE) return 1;
+  if (part.size() <= AR_PAGE_SIZE) {
+    part.resize(AR_PAGE_SIZE);
+    const bool is_made_for_it = load_be32(&part[4]) == 0 && part[AR_PAGE_HEADER_SIZE] == 1;
+    return is_zero(Bytes(part).first(kSectorSize)) || part[1] == AR_PAGE_CI || is_made_for_it;
+  }
   const uint8_t* page = last_commit_info(Bytes(part).first(AR_PAGE_SIZE));
   const bool is_checkpoint =
       page != nullptr && load_be64(page + kOffsetAt) != load_be64(page + kCommitOffsetAt);

@@ -17,8 +17,8 @@ int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error);
 // file's.
 int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error);
 
-// 1 if the file has no more than a first page, or begins with a checkpoint. Writers begin one so if
-// they cannot see whether the archive has gone on elsewhere.
+// 1 if the file is empty, or was begun in the place of a volume that may be away: then its first
+// page is a checkpoint or, until that is written, says so.
 int vol_is_only_begun(ar_io_file* file, ar_error* error);
 
 // That of the archive's first header, from the file of volume 0. None if it cannot be read.

@@ -73,7 +73,7 @@ int go_on_behind(archive* ar, uint32_t next) {
     end += whole_pages(size);
   }
   set_size(io, end);
-  vol_create(io, next, end);
+  vol_create(io, next, end)->is_substitute = true;
   ar->space->hold();
   return 0;
 }

@@ -20,7 +20,7 @@ constexpr uint64_t mebibytes(uint64_t pages) { return pages / ((1 << 20) / AR_PA
 }  // namespace
 
 int ar_space::reserve_reused(uint32_t pages, ar_run* run) {
-  if (io_.mode != AR_MODE_REWRITE || is_held_ || pages > maps_.unused->format.max_ext_len) {
+  if (io_.mode != AR_MODE_REWRITE || pages > maps_.unused->format.max_ext_len) {
     return AR_SPACE_NOTHING_REUSABLE;
   }
   std::optional<ar_run> piece = cache_.cut(pages);

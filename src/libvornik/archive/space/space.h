@@ -66,7 +66,7 @@ class ar_space {
   bool is_held() const { return is_held_; }
 
   // What is left of `range` without the reserved ranges, which the map may show as unused although
-  // a running merge has written them. Holds while the caller holds `mutex`.
+  // a running merge has written them; nothing while all is held. True while the caller has `mutex`.
   std::vector<ar_page_range> unreserved(ar_page_range range) const;
 
   // For freed pages, fewer than 2^30, that take no storage any more. The caller holds `mutex`.

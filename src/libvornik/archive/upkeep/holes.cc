@@ -27,7 +27,6 @@ constexpr uint64_t kMaxStep = (1 << 30) - 1;
 
 // The runs of pages that nobody needs or has reserved: freed ones, and deallocated ones if asked.
 int find_idle_runs(archive* ar, bool with_deallocated, page_ranges* runs) {
-  if (ar->space->is_held()) return 0;
   const uint64_t reuse_seq = lsm_umap_reuse_seq(ar->maps->unused);
   lsm_umap_iter iter(ar->maps->unused);
   int found = lsm_umap_lookup_ge(&iter, 0);
