@@ -83,6 +83,8 @@ struct ar_io_dir_ops {
 
 struct ar_io_file_ops {
   int (*get_file_size)(ar_io_file*, uint64_t* size, ar_error*) = nullptr;
+  // The largest size that the file may have. Does not wait.
+  uint64_t (*get_max_size)(ar_io_file*) = nullptr;
   // Transfers give the number of bytes; a read gives fewer than asked at the end of the file.
   int (*pread)(ar_io_file*, void* buffer, uint32_t length, uint64_t offset, ar_error*) = nullptr;
   int (*pwrite)(ar_io_file*, uint8_t write_class, const void* buffer, uint32_t length,

@@ -44,6 +44,7 @@ struct ar_vol {
   uint64_t start;
   bool written = false;        // Changed since its last sync: the next one syncs it.
   bool is_new = false;         // Has no file yet. The first write makes it.
+  bool is_substitute = false;  // Another volume of its number may be away.
   ar_io_file* file = nullptr;  // Owned; null while it is closed.
   kiv_co_mutex mutex;          // Held while the file is opened, grown or closed.
 
@@ -165,6 +166,7 @@ struct ar_io {
   ar_mode mode = AR_MODE_READONLY;
   uint32_t features = 0;  // `ar_io_feature` bits.
   uint64_t split_size = AR_IO_NO_SPLIT;
+  uint64_t max_file_size = UINT64_MAX;  // The storage allows no larger ones.
   uint64_t open_time_ms = 0;
   ar_io_file* lock_file = nullptr;
   std::map<uint64_t, ar_vol> volumes;  // By start.

@@ -35,10 +35,14 @@ bool begins_like_a_page(Bytes bytes) {
          (bytes.size() < 3 || bytes[2] == 0);
 }
 
-// An empty file, a hole, or a page whose first sector was lost.
-bool begins_with_zeros(Bytes bytes) {
-  const Bytes sector = bytes.first(std::min(bytes.size(), kSectorSize));
-  return std::all_of(sector.begin(), sector.end(), [](uint8_t byte) { return byte == 0; });
+bool is_zero(Bytes bytes) {
+  return std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte == 0; });
+}
+
+// The first page is durable before there is another (see `vol_open`), so only a lone one may lack
+// its first sector. Disk images begin like that too.
+bool is_lone_first_page(Bytes bytes) {
+  return bytes.size() <= AR_PAGE_SIZE && is_zero(bytes.first(std::min(bytes.size(), kSectorSize)));
 }
 
 bool has_an_intact_page(Bytes bytes) {
@@ -58,11 +62,14 @@ int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_
 
 // Places in a commit-information page (archive/format/commit_page.h).
 constexpr size_t kVolumeCountAt = AR_PAGE_HEADER_SIZE + 6;
+constexpr size_t kFlagsAt = AR_PAGE_HEADER_SIZE + 8;
 constexpr size_t kUuidAt = AR_PAGE_HEADER_SIZE + 16;
 constexpr size_t kOffsetAt = AR_PAGE_HEADER_SIZE + 72;
+constexpr size_t kCommitOffsetAt = AR_PAGE_HEADER_SIZE + 80;
 constexpr size_t kVolumesAt = AR_PAGE_HEADER_SIZE + 112;
 constexpr size_t kVolumeSize = 12;
 constexpr size_t kMaxVolumes = 331;
+constexpr uint32_t kClosesVolume = 4;  // In the flags.
 
 bool was_written_to(const uint8_t* page, uint32_t index, uint64_t file_offset) {
   const size_t count = std::min<size_t>(load_be16(page + kVolumeCountAt), kMaxVolumes);
@@ -88,17 +95,43 @@ const uint8_t* last_commit_info(Bytes pages) {
 int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error) {
   std::vector<uint8_t> part;
   if (const int result = read_part(file, 0, part, error)) return result;
-  if (begins_with_zeros(part)) return 1;
+  if (is_lone_first_page(part)) return 1;
   if (index != 0 && begins_an_archive(part)) return 0;
   if (begins_like_a_page(part) || has_an_intact_page(part)) return 1;
 
-  // Its beginning may be damaged, and its end hold the last commit.
+  // Its beginning may be damaged or a hole, and its end hold the last commit.
+  const bool begins_with_hole = is_zero(part);
   uint64_t size = 0;
   if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
-  if (size <= kLengthToLookAt) return 0;
+  if (size <= kLengthToLookAt) return begins_with_hole ? 1 : 0;
   const uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
   if (const int result = read_part(file, end - kLengthToLookAt, part, error)) return result;
-  return has_an_intact_page(part) ? 1 : 0;
+  return has_an_intact_page(part) || (begins_with_hole && is_zero(part)) ? 1 : 0;
+}
+
+int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error) {
+  if (size < AR_PAGE_SIZE || size % AR_PAGE_SIZE != 0) return 0;
+  std::vector<uint8_t> last;
+  const int result = read_part(file, size - AR_PAGE_SIZE, last, error);
+  // The search for the last commit passes over one unreadable page: a commit's copy.
+  if (result == -KIV_ERR_IO || (result == 0 && last.size() != AR_PAGE_SIZE)) return 0;
+  if (result != 0) return result;
+  const uint8_t* page = last_commit_info(last);
+  return page != nullptr && (load_be32(page + kFlagsAt) & kClosesVolume) != 0 ? 1 : 0;
+}
+
+int vol_is_only_begun(ar_io_file* file, ar_error* error) {
+  std::vector<uint8_t> part;
+  if (const int result = read_part(file, 0, part, error)) return result;
+  if (part.size() <= AR_PAGE_SIZE) {
+    part.resize(AR_PAGE_SIZE);
+    const bool is_made_for_it = load_be32(&part[4]) == 0 && part[AR_PAGE_HEADER_SIZE] == 1;
+    return is_zero(Bytes(part).first(kSectorSize)) || part[1] == AR_PAGE_CI || is_made_for_it;
+  }
+  const uint8_t* page = last_commit_info(Bytes(part).first(AR_PAGE_SIZE));
+  const bool is_checkpoint =
+      page != nullptr && load_be64(page + kOffsetAt) != load_be64(page + kCommitOffsetAt);
+  return is_checkpoint ? 1 : 0;
 }
 
 std::optional<ar_vol_uuid> vol_read_uuid(ar_io_file* file) {

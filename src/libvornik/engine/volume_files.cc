@@ -1,5 +1,7 @@
 // The files of volumes.h: opening, closing and deleting.
 
+#include <algorithm>
+#include <array>
 #include <mutex>
 #include <shared_mutex>
 #include <utility>
@@ -62,23 +64,44 @@ int check_same_as_closed(const ar_io* io, const ar_vol* vol, ar_io_file* file, a
   return AR_ERR_CHANGED;
 }
 
-// Taking over an empty file harms nobody, and may be what is left of our own last try.
-int check_empty(const ar_io* io, ar_io_file* file, ar_error* error) {
-  uint64_t size = 0;
-  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) {
-    return ar_slot_error(result);
-  }
-  if (size == 0) return 0;
+int refuse_taken_name(const ar_io* io, const std::string& path, ar_error* error) {
   kiv_log(KIV_LOG_ERROR,
           "io#%u: can't start a new volume: \"%s\" exists and does not belong to the archive",
-          io->id, file->path.c_str());
+          io->id, path.c_str());
   ar_error details = {.code = -KIV_ERR_EXISTS,
                       .kind = AR_ERROR_KIND_KIV,
                       .message = "The next volume's name is taken by another file",
-                      .path = file->path,
+                      .path = path,
                       .operation = "vol_open"};
   ar_error_test_and_set(error, &details);
   return AR_ERR_EXISTS;
+}
+
+// What a new volume begins with until its own first page is written. Once this is on the disk, the
+// file can be told from somebody else's, whatever a power cut leaves behind it: zeros, or what the
+// disk has held there before.
+std::array<uint8_t, AR_PAGE_SIZE> first_page_of(const ar_vol& vol) {
+  std::array<uint8_t, AR_PAGE_SIZE> page{AR_PAGE_MAGIC, AR_PAGE_DATA};
+  page[AR_PAGE_HEADER_SIZE] = vol.is_substitute ? 1 : 0;  // `vol_is_only_begun` looks for it.
+  return page;
+}
+
+// Taking over an empty file harms nobody, and this page may be left of our own last try.
+int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
+  std::array<uint8_t, AR_PAGE_SIZE + 1> found;
+  const int count = file->ops.pread(file, found.data(), found.size(), 0, error);
+  if (count < 0) return ar_slot_error(count);
+  const bool is_ours = count <= static_cast<int>(AR_PAGE_SIZE) &&
+                       std::equal(found.begin(), found.begin() + count, first_page_of(vol).begin());
+  return is_ours ? 0 : refuse_taken_name(io, file->path, error);
+}
+
+int write_first_page(const ar_vol& vol, ar_io_file* file, ar_error* error) {
+  const auto page = first_page_of(vol);
+  const int count = file->ops.pwrite(file, 0, page.data(), page.size(), 0, error);
+  if (count >= 0 && count != static_cast<int>(page.size())) return AR_ERR_NO_SPACE;
+  return ar_slot_error(count < 0 || file->ops.sync == nullptr ? count
+                                                              : file->ops.sync(file, 0, error));
 }
 
 int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
@@ -87,10 +110,15 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   const std::string name = file_name(io, is_object ? vol->start / AR_PAGE_SIZE : vol->index);
   const bool makes = write && !vol->closed;
   ar_io_file* file = nullptr;
-  const int opened = ar_idle_files_make_room(error, [&](ar_error* details) {
-    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, details);
+  ar_error details;
+  const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
+    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, latest);
   });
   if (makes) io->write.names_changed = true;
+  if (opened == -KIV_ERR_IS_DIR && vol->is_new) {
+    return refuse_taken_name(io, ar_io_path_of(io, name), error);
+  }
+  ar_error_test_and_set(error, &details);
   if (opened < 0) {
     kiv_log(KIV_LOG_ERROR, "io#%u: failed to open \"%s\" (kiv_err=%d)", io->id,
             ar_io_path_of(io, name).c_str(), opened);
@@ -105,10 +133,14 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   }
   if (rc == 0) rc = check_same_as_closed(io, vol, file, error);
   const bool writes = io->mode != AR_MODE_READONLY;
-  if (rc == 0 && vol->is_new && writes) rc = check_empty(io, file, error);
+  if (rc == 0 && vol->is_new && writes) rc = check_empty(io, *vol, file, error);
+  if (rc == 0 && vol->is_new && makes) rc = write_first_page(*vol, file, error);
   if (rc != 0) {
     file->ops.close(file, nullptr);
     return rc;
+  }
+  if (file->ops.get_max_size != nullptr) {
+    io->max_file_size = std::min(io->max_file_size, file->ops.get_max_size(file));
   }
   vol->file = file;
   vol->is_new = false;

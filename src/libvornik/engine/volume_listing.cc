@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "libkiv_io/coroutine.h"
@@ -22,14 +23,26 @@ bool has_predecessor(ar_io* io, uint32_t index) {
   return io->dir->ops.stat(io->dir, name, 0, &status, nullptr) != -KIV_ERR_NOT_FOUND;
 }
 
+// Whether a file system that ignores case might take both for one name. How it treats other letters
+// than ASCII, only it can tell.
+bool may_be_same(const std::string& a, const std::string& b) {
+  const auto is_plain = [](const std::string& name) {
+    return std::all_of(name.begin(), name.end(), [](char c) { return (c & 0x80) == 0; });
+  };
+  return strcasecmp(a.c_str(), b.c_str()) == 0 || (!is_plain(a) && !is_plain(b));
+}
+
 // What has the name of one of the archive's volumes: its KIV_S_IFMT bits, 0 if that is no such
-// name, or an archive code.
-int type_of_volume(ar_io* io, const kiv_dirent& listed, uint32_t* index, ar_error* error) {
+// name, or an archive code. `asked` are the indices that the file system was asked about: its
+// answer is the same for each name that might have one.
+int type_of_volume(ar_io* io, const kiv_dirent& listed, std::set<uint32_t>& asked, uint32_t* index,
+                   ar_error* error) {
   const std::string base = strip_index(listed.name, index).value_or(listed.name);
   const uint32_t type = listed.stat.mode & KIV_S_IFMT;
   const bool is_ours = base == io->name;
   if (is_ours && (type == KIV_S_IFREG || type == KIV_S_IFDIR)) return static_cast<int>(type);
-  if (io->dir->ops.stat == nullptr || strcasecmp(base.c_str(), io->name.c_str()) != 0) return 0;
+  if (io->dir->ops.stat == nullptr || !may_be_same(base, io->name)) return 0;
+  if (!asked.insert(*index).second) return 0;
 
   // It is a link; or another archive's, unless the file system ignores case.
   kiv_stat status;
@@ -54,6 +67,28 @@ int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
   result = look(file);
   file->ops.close(file, nullptr);
   return result;
+}
+
+// 1 if nothing has the name of this volume. A link that leads nowhere is a failure.
+int is_free(ar_io* io, uint32_t index, ar_error* error) {
+  const std::string name = add_index(io->name, index);
+  const auto stat_name = io->dir->ops.stat;
+  if (stat_name == nullptr) {
+    return look_into(io, index, nullptr, [](auto*) { return 0; }) == -KIV_ERR_NOT_FOUND;
+  }
+  kiv_stat status;
+  if (stat_name(io->dir, name, 0, &status, nullptr) != -KIV_ERR_NOT_FOUND) return 0;
+  if (stat_name(io->dir, name, KIV_STAT_NOFOLLOW, &status, nullptr) < 0) return 1;
+
+  ar_error details = {.code = -KIV_ERR_NOT_FOUND,
+                      .kind = AR_ERROR_KIND_KIV,
+                      .message = "The archive's last volume may be away: its link leads nowhere",
+                      .path = ar_io_path_of(io, name),
+                      .operation = "vol_find_absent"};
+  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\": %s", io->id, details.path.c_str(),
+          details.message.c_str());
+  ar_error_test_and_set(error, &details);
+  return AR_ERR_FILE_NOT_FOUND;
 }
 
 // What a file with a volume's name is, or a failure.
@@ -221,6 +256,43 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
   return result;
 }
 
+int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error) {
+  const auto look = [&](ar_io_file* file) {
+    const int result = file->ops.get_file_size(file, size, error);
+    if (result < 0) return result;
+    const bool is_full = *size != 0 && *size + AR_PAGE_SIZE >= vol_max_size(io);
+    if (is_full && *size % AR_PAGE_SIZE == 0) return 1;
+    ar_error details;
+    const int closed = vol_was_closed(file, *size, &details);
+    if (closed < 0) ar_error_test_and_set(error, &details);
+    return closed;
+  };
+  // On a share, a file that is open for writing can't be opened once more.
+  const ar_vol* known = vol_by_index(io, index);
+  const bool is_open = known != nullptr && known->file != nullptr;
+  const int result = is_open ? look(known->file) : look_into(io, index, error, look);
+  return result < 0 ? ar_slot_error(result) : result;
+}
+
+int vol_find_absent(ar_io* io, std::span<const uint32_t> listed, uint32_t* absent,
+                    ar_error* error) {
+  *absent = 0;
+  for (uint32_t next = vol_last(io)->index + 1;; ++next) {
+    uint64_t size = 0;
+    const int ended = vol_has_ended(io, next - 1, &size, error);
+    if (ended <= 0) return ended;
+    if (std::find(listed.begin(), listed.end(), next) == listed.end()) {
+      const int free = is_free(io, next, error);
+      if (free > 0) *absent = next;
+      return std::min(free, 0);
+    }
+    const int begun =
+        look_into(io, next, error, [&](auto* file) { return vol_is_only_begun(file, error); });
+    if (begun < 0) return ar_slot_error(begun);
+    if (begun > 0) *absent = next;
+  }
+}
+
 int vol_check_name(ar_io* io, const std::string& name, ar_error* error) {
   if (name == io->name) return 0;
   std::map<uint32_t, uint32_t> found;
@@ -255,9 +327,10 @@ int vol_enum_to_tree(ar_io* io, std::map<uint32_t, uint32_t>* found, uint32_t li
   if (step < 0) return ar_slot_error(step);
 
   int type = 0;
+  std::set<uint32_t> asked;
   for (; step > 0; step = dir->ops.find_next(dir, entry, error)) {
     uint32_t index = 0;
-    type = type_of_volume(io, *entry, &index, error);
+    type = type_of_volume(io, *entry, asked, &index, error);
     if (type < 0) break;
     if (type == KIV_S_IFREG || (type == KIV_S_IFDIR && index == 0)) found->emplace(index, type);
     if (found->size() > limit) found->erase(found->begin());

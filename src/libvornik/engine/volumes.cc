@@ -102,6 +102,13 @@ ar_vol* vol_find(ar_io* io, uint64_t offset) {
   return holder_of(io->volumes, offset);
 }
 
+uint64_t vol_max_size(const ar_io* io) {
+  // An archive's first commit has to fit into one file, and no file system has so small ones.
+  constexpr uint64_t kLeast = 64 << 10;
+  if (!ar_io_is_multivolume(io) || io->max_file_size < kLeast) return io->split_size;
+  return std::min(io->split_size, io->max_file_size / AR_PAGE_SIZE * AR_PAGE_SIZE);
+}
+
 uint64_t vol_io_bytes(const ar_io* io, uint64_t length, uint64_t offset) {
   if (ar_io_is_object_storage(io)) {
     return std::min(length, io->split_size - offset % io->split_size);
@@ -114,12 +121,13 @@ void vol_preallocate(ar_io* io, uint64_t end) {
   if (!ar_io_is_multivolume(io) || end <= io->file_size) return;
   const ar_vol* last = vol_last(io);
   if (end <= last->start) return;
+  const uint64_t max_size = vol_max_size(io);
   // A volume that was written with a larger split size ends where it is.
-  if (io->file_size > last->start && io->file_size - last->start > io->split_size) {
+  if (io->file_size > last->start && io->file_size - last->start > max_size) {
     last = vol_create(io, last->index + 1, io->file_size);
   }
-  while (end - last->start > io->split_size) {
-    last = vol_create(io, last->index + 1, last->start + io->split_size);
+  while (end - last->start > max_size) {
+    last = vol_create(io, last->index + 1, last->start + max_size);
   }
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
 
 #include "libvornik/engine/testing/rig.h"
 #include "libvornik/engine/writes.h"
@@ -128,10 +129,17 @@ CO_TEST(Volumes, WhatASyncBeforeClosingHasLostIsTheNextSyncsFailure) {
   Rig rig(AR_MODE_REWRITE);
   const FewFiles few(30);
   ar_io_set_split_size(&rig.io, 2 * kPage);
-  rig.dir.Nth("sync", 1, {.error = KIV_ERR_IO});
+  // The first sync of each file belongs to its making.
+  std::set<std::string> made;
+  bool has_failed = false;
+  rig.dir.judge = [&](const FaultyDir::Call& call) {
+    const bool fails = call.op == "sync" && !made.insert(call.name).second && !has_failed;
+    has_failed = has_failed || fails;
+    return FaultyDir::Fate{.error = fails ? KIV_ERR_IO : KIV_ERR_OK};
+  };
   WritePages(rig.io, 0, 100);
   ar_io_write_queue_wait_empty(&rig.io);
-  ASSERT_GT(rig.dir.Trace({"sync"}).size(), 1u);
+  ASSERT_TRUE(has_failed);
   EXPECT_EQ(rig.io.write.error, 0);
   EXPECT_EQ(ar_io_write_sync(&rig.io), AR_ERR_IO);
 }

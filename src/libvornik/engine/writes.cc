@@ -81,7 +81,7 @@ int grow_file_size(ar_io_request& request, ar_vol& vol) {
   if (request.end() <= io->file_size) return 0;
   const uint64_t needed = request.end() - vol.start;
   const uint64_t rounded = (needed + kGrowthStep - 1) / kGrowthStep * kGrowthStep;
-  const uint64_t size = std::max(needed, std::min(rounded, io->split_size));
+  const uint64_t size = std::max(needed, std::min(rounded, vol_max_size(io)));
   if (const int result = vol.file->ops.trunc(vol.file, size, &request.error); result < 0) {
     kiv_log(KIV_LOG_ERROR, "io#%u: failed to increase vol %u size to %" PRIu64 " kiv_err=%d",
             io->id, vol.index, size, result);

@@ -108,11 +108,13 @@ CO_TEST(Writes, OnAFolderTheBarrierIsASyncAndNewNamesAreSyncedOnce) {
     ASSERT_EQ(ar_io_write_sync(&rig.io), 0);
   }
   ASSERT_EQ(vol_unlink(&rig.io, 1, nullptr), 0);
-  EXPECT_THAT(rig.dir.Trace(kDurability),
-              ElementsAre("write a.qmrf", "sync a.qmrf", "sync_dir", "write a.qmrf", "sync a.qmrf",
-                          "write a.qmrf", "write a-0001.qmrf", "sync a.qmrf", "sync a-0001.qmrf",
-                          "sync_dir", "write a-0001.qmrf", "sync a-0001.qmrf", "unlink a-0001.qmrf",
-                          "sync_dir"));
+  // The first page of a later volume is there before the others.
+  EXPECT_THAT(
+      rig.dir.Trace(kDurability),
+      ElementsAre("write a.qmrf", "sync a.qmrf", "sync_dir", "write a.qmrf", "sync a.qmrf",
+                  "write a.qmrf", "write a-0001.qmrf", "sync a-0001.qmrf", "write a-0001.qmrf",
+                  "sync a.qmrf", "sync a-0001.qmrf", "sync_dir", "write a-0001.qmrf",
+                  "sync a-0001.qmrf", "unlink a-0001.qmrf", "sync_dir"));
 }
 
 CO_TEST(Writes, ElsewhereTheBarrierSyncsOnlyWhatMayBeReordered) {

@@ -5,6 +5,7 @@
 #include "libkiv_io/log.h"
 #include "libkiv_io/process.h"
 #include "libvornik/local.h"
+#include "platform/largest_file_size.h"
 
 namespace {
 
@@ -41,6 +42,10 @@ local_file& local_file_of(ar_io_file* file) {
 int local_file_get_size(ar_io_file* file, uint64_t* size, ar_error* error) {
   const kiv_sys_result result = kiv_co_file_getfsize(local_file_of(file).descriptor(), *size);
   return ar_io_convert_sys_err(result, "kiv_co_file_getfsize", file->path, error);
+}
+
+uint64_t local_file_get_max_size(ar_io_file* file) {
+  return Platform::LargestFileSize(local_file_of(file).descriptor());
 }
 
 int local_file_pread(ar_io_file* file, void* buffer, uint32_t length, uint64_t offset,
@@ -169,6 +174,7 @@ bool is_writable(uint32_t flags) { return (flags & KIV_O_ACCMODE) != KIV_O_RDONL
 
 ar_io_file_ops operations(uint32_t flags, bool on_share) {
   ar_io_file_ops ops = {.get_file_size = local_file_get_size,
+                        .get_max_size = local_file_get_max_size,
                         .pread = local_file_pread,
                         .preadv = local_file_preadv,
                         .stat = local_file_stat,

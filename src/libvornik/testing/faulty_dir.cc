@@ -112,6 +112,8 @@ struct FaultyDir::Slots {
     Wrap(ops.get_file_size, [](ar_io_file* file, uint64_t* size, ar_error* error) {
       return PassFile(file, {"size"}, error, &Ops::get_file_size, size);
     });
+    Wrap(ops.get_max_size,
+         [](ar_io_file* file) { return Of(file).inner->ops.get_max_size(Of(file).inner); });
     Wrap(ops.sync, [](ar_io_file* file, uint32_t flags, ar_error* error) {
       return PassFile(file, {"sync"}, error, &Ops::sync, flags);
     });

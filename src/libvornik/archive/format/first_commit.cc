@@ -36,6 +36,22 @@ bool holds_superblock(bytes page) {
   return std::search(page.begin(), page.end(), kMagic.begin(), kMagic.end()) != page.end();
 }
 
+// In a first header, all of the second sector is zero but what it says of the notary, and perhaps
+// the reuse delay.
+bool holds_second_sector(bytes page) {
+  constexpr std::size_t kStart = kSectorSize - AR_PAGE_HEADER_SIZE;
+  const bytes sector = part_of(page, kSectorSize, kSectorSize);
+  std::vector<uint8_t> stream(AR_HDR_FIXED_SIZE);
+  hdr_fixed_to_disk({}, stream);  // For its version.
+  std::copy(sector.begin(), sector.end(), stream.begin() + kStart);
+  const ar_hdr_fixed found = hdr_fixed_from_disk(stream);
+  const ar_hdr_fixed expected = {.settings = {.reuse_delay = found.settings.reuse_delay},
+                                 .notary = found.notary};
+  hdr_fixed_to_disk(expected, stream);
+  return found.notary.degree != 0 &&
+         std::equal(sector.begin(), sector.end(), stream.begin() + kStart);
+}
+
 bool is_page_of(ar_page_type type, bytes page) {
   const char header[] = {AR_PAGE_MAGIC, static_cast<char>(type), 0, 0};
   return begins_with(page, {header, sizeof header});
@@ -76,7 +92,7 @@ bool ar_is_cut_short_first_commit(bytes file) {
     const bool is_commit = offset >= commit_offs;
     if (is_commit && offset - commit_offs >= 2 * AR_PAGE_SIZE) return false;
     if (lacks_first_sector(page)) {
-      is_marked = is_marked || holds_superblock(page);
+      is_marked = is_marked || holds_superblock(page) || holds_second_sector(page);
       continue;
     }
     if (!is_page_of(is_commit ? AR_PAGE_CI : AR_PAGE_HDR, page)) return false;

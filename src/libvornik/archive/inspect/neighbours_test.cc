@@ -1,4 +1,5 @@
 // An archive touches no file that it did not make, whatever the file is called.
+#include <cstring>
 #include <filesystem>
 
 #include "libvornik/archive/testing/items.h"
@@ -126,16 +127,19 @@ CO_TEST(ArchiveNeighbours, MayLookLikeLaterVolumes) {
 }
 
 CO_TEST(ArchiveNeighbours, AreNotWrittenOverByTheNextVolume) {
-  for (const bool is_copy : {false, true}) {
+  enum { kText, kCopy, kFolder };
+  for (const auto kind : {kText, kCopy, kFolder}) {
     const TestStorage storage;
     TestArchive ar(storage, kCreate, SplitAt(64 << 10));
     ASSERT_EQ(archive_commit(ar), 0);
-    if (is_copy) {
-      CopyFile(storage, ar.name, "test-0001.qmrf");
+    const std::string taken = kind == kFolder ? "test-0001.qmrf/notes" : "test-0001.qmrf";
+    if (kind == kFolder) fs::create_directory(storage.Path("test-0001.qmrf"));
+    if (kind == kCopy) {
+      CopyFile(storage, ar.name, taken);
     } else {
-      TestSupport::WriteFile(storage.Path("test-0001.qmrf"), "mine");
+      TestSupport::WriteFile(storage.Path(taken), "mine");
     }
-    const std::string before = storage.Files().at("test-0001.qmrf");
+    const std::string before = storage.Files().at(taken);
 
     ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
     const int written = Put(ar, "item", Noise(200'000));
@@ -144,8 +148,70 @@ CO_TEST(ArchiveNeighbours, AreNotWrittenOverByTheNextVolume) {
     EXPECT_EQ(ar.error.path, storage.dir()->path + "/test-0001.qmrf");
     ar.Reopen(AR_MODE_APPEND);
     ASSERT_EQ(ar.Close(), 0);
-    EXPECT_EQ(storage.Files().at("test-0001.qmrf"), before);
+    EXPECT_EQ(storage.Files().at(taken), before);
   }
+}
+
+CO_TEST(ArchiveNeighbours, MayBeginWithZerosAsDiskImagesDo) {
+  const TestStorage storage;
+  const std::string image = std::string(512, '\0') + Noise(3 << 20);
+  TestSupport::WriteFile(storage.Path("test-0001.qmrf"), image);
+  FaultyDir watched(storage);
+  TestArchive ar(watched.get());
+  BackUp(ar, kContents);
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND}) ar.Reopen(mode);
+  uint64_t read = 0;
+  for (const FaultyDir::Call& call : watched.calls) {
+    if (call.op == "read" && call.name == "test-0001.qmrf") read += call.length;
+  }
+  EXPECT_LT(read, 1u << 20);
+  EXPECT_TRUE(Shown(ar) == kContents);
+  EXPECT_TRUE(storage.Files().at("test-0001.qmrf") == image);
+}
+
+// A file system that ignores case also for letters beyond ASCII, in an archive's name.
+class CaselessDir : public FaultyDir {
+ public:
+  explicit CaselessDir(ar_io_dir* inner) : FaultyDir(inner) {
+    static decltype(ar_io_dir_ops::open_file) open;
+    static decltype(ar_io_dir_ops::stat) stat;
+    static decltype(ar_io_dir_ops::unlink_file) unlink;
+    ar_io_dir_ops& ops = get()->ops;
+    open = ops.open_file;
+    stat = ops.stat;
+    unlink = ops.unlink_file;
+    ops.open_file = [](ar_io_dir* dir, const std::string& name, uint32_t flags, ar_io_file** file,
+                       ar_error* error) { return open(dir, Stored(name), flags, file, error); };
+    ops.stat = [](ar_io_dir* dir, const std::string& name, uint32_t flags, kiv_stat* status,
+                  ar_error* error) { return stat(dir, Stored(name), flags, status, error); };
+    ops.unlink_file = [](ar_io_dir* dir, const std::string& name, ar_error* error) {
+      return unlink(dir, Stored(name), error);
+    };
+  }
+
+ private:
+  static std::string Stored(std::string name) {
+    if (name.starts_with("é")) name.replace(0, std::strlen("é"), "É");
+    return name;
+  }
+};
+
+CO_TEST(ArchiveNeighbours, AreNoVolumesInAnotherSpelling) {
+  const TestStorage storage;
+  CaselessDir caseless(storage);
+  TestArchive ar;
+  ar.configure = SplitAt(64 << 10);
+  std::map<uint32_t, Contents> slices;
+  for (const char* name : {"Étude.qmrf", "Étude.qmrf", "étude.qmrf", "Étude.qmrf"}) {
+    ar.name = name;
+    ASSERT_EQ(ar.Open(caseless.get(), kCreate), 0);
+    const auto id = static_cast<uint32_t>(slices.size() + 1);
+    slices[id] = {{name, Noise(100'000, id)}};
+    BackUp(ar, slices[id]);
+    ASSERT_EQ(ar.Close(), 0);
+  }
+  ar.Reopen(AR_MODE_READONLY);
+  for (const auto& [id, contents] : slices) EXPECT_TRUE(Shown(ar, id) == contents) << id;
 }
 
 CO_TEST(ArchiveNeighbours, ANameThatEndsLikeAVolumesLeadsToNoOtherArchive) {

@@ -91,7 +91,7 @@ uint64_t length_to_reserve(ar_io* io, const draft& header) {
                          hdr_item_size(get_umap_nodes_ondisk_size(2)) +
                          (io->volumes.size() + 1) * AR_VOL_ENTRY_SIZE;
   for (uint64_t length = 0;;) {
-    const uint64_t new_volumes = (length + AR_PAGE_SIZE) / io->split_size + 1;
+    const uint64_t new_volumes = (length + AR_PAGE_SIZE) / vol_max_size(io) + 1;
     const uint64_t size = known + new_volumes * AR_VOL_ENTRY_SIZE;
     const uint64_t needed = (size + AR_PAGE_PAYLOAD_SIZE - 1) / AR_PAGE_PAYLOAD_SIZE * AR_PAGE_SIZE;
     if (needed == length) return length;
@@ -231,6 +231,7 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   position.committed = std::move(ci);
   position.found_session = position.session;
   io->delete_on_close = false;
+  ar->space->release();
   ar->autocommit->committed();
   ar_file_page_index_checkpoint(io->file_index,
                                 {position.uuid, position.commit_seq, position.session});

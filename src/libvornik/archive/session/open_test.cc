@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <filesystem>
 
 #include "libvornik/archive/testing/items.h"
@@ -10,6 +12,7 @@
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/upkeep.h"
+#include "platform/file_control.h"
 
 namespace {
 
@@ -290,6 +293,33 @@ CO_TEST(ArchiveOpen, AWriteProtectedVolumeIsFollowedByANewOne) {
   ar.Reopen(AR_MODE_APPEND);
   EXPECT_EQ(Description(ar), "after");
   EXPECT_TRUE(storage.Files().at(ar.name) == before);
+}
+
+// As on a FAT file system, at 4 GiB.
+CO_TEST(ArchiveOpen, AnArchiveGoesOnInItsNextVolumeWhereItsFileMayNotGrow) {
+  constexpr rlim_t kLimit = 3'000'000;
+  for (const uint32_t mode : {AR_MODE_APPEND, AR_MODE_REWRITE}) {
+    const TestStorage storage;
+    TestArchive ar(storage, mode | AR_OPEN_CREATE);
+    const Contents first = {{"a", Noise(2'000'000, 1)}}, second = {{"b", Noise(5'000'000, 2)}};
+    BackUp(ar, first);
+    ASSERT_EQ(ar.Close(), 0);
+
+    Platform::IgnoreFileSizeSignal();
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit limited = {kLimit, usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limited);
+    ar.Reopen(mode);
+    BackUp(ar, second);
+    EXPECT_EQ(ar.Close(), 0);
+    setrlimit(RLIMIT_FSIZE, &usual);
+
+    ar.Reopen(AR_MODE_READONLY);
+    EXPECT_TRUE(Shown(ar, 1) == first);
+    EXPECT_TRUE(Shown(ar, 2) == second);
+    EXPECT_EQ(storage.Files().size(), 3u);
+  }
 }
 
 }  // namespace

@@ -44,26 +44,46 @@ int find_left_overs(ar_io* io, std::span<const uint32_t> volumes, std::vector<ui
   return 0;
 }
 
-int remove_left_over_volumes(ar_io* io, std::span<const uint32_t> volumes) {
-  std::vector<uint32_t> left_overs;
-  if (const int result = find_left_overs(io, volumes, left_overs)) return result;
-  for (auto index = left_overs.rbegin(); index != left_overs.rend(); ++index) {
+// From the last one down to `first`. Those that are gone leave the list.
+int remove_left_overs(ar_io* io, uint32_t first, std::vector<uint32_t>& left_overs,
+                      ar_error* error) {
+  for (; !left_overs.empty() && left_overs.back() >= first; left_overs.pop_back()) {
     ar_error details;
-    const int result = vol_unlink(io, *index, &details);
+    const int result = vol_unlink(io, left_overs.back(), &details);
     if (result != 0 && result != AR_ERR_FILE_NOT_FOUND) {
-      ar_error_test_and_set(&io->error, &details);
+      ar_error_test_and_set(error, &details);
       return result;
     }
   }
   return 0;
 }
 
+// Lets the archive go on in volume `next`, and all before it stay as it is.
+int go_on_behind(archive* ar, uint32_t next) {
+  ar_io* io = ar->io.get();
+  const auto whole_pages = [](uint64_t size) {
+    return (size + AR_PAGE_SIZE - 1) / AR_PAGE_SIZE * AR_PAGE_SIZE;
+  };
+  uint64_t end = whole_pages(io->allocated_size);
+  for (uint32_t index = vol_last(io)->index + 1; index < next; ++index) {
+    uint64_t size = 0;
+    const int result = vol_has_ended(io, index, &size, &io->error);
+    if (result < 0) return result;
+    if (size != 0) vol_alloc(io, index, end);
+    end += whole_pages(size);
+  }
+  set_size(io, end);
+  vol_create(io, next, end)->is_substitute = true;
+  ar->space->hold();
+  return 0;
+}
+
 // AR_ERR_NOT_SUPPORTED also while there is a reader, who may be searching the tail.
-int truncate_tail(ar_io* io, uint64_t size) {
+int truncate_tail(ar_io* io, uint64_t size, ar_error* error) {
   if (ar_io_lock(io, AR_LOCK_EXCLUSIVE, nullptr) != 0) return AR_ERR_NOT_SUPPORTED;
   ar_error details;
   const int truncated = ar_io_trunc(io, size, &details);
-  if (truncated != AR_ERR_NOT_SUPPORTED) ar_error_test_and_set(&io->error, &details);
+  if (truncated != AR_ERR_NOT_SUPPORTED) ar_error_test_and_set(error, &details);
   const int locked = ar_io_lock(io, AR_LOCK_WRITE, &io->error);
   return locked == 0 || (truncated != 0 && truncated != AR_ERR_NOT_SUPPORTED) ? truncated : locked;
 }
@@ -117,7 +137,7 @@ void punch_tail(ar_io* io, uint64_t start, uint64_t newest_ci, std::vector<ar_io
 
 // Afterwards the archive ends at `end` or, if the tail has to stay, at a page border behind it.
 int garbage_tail_discard(ar_io* io, uint64_t end, const ar_found_header& header,
-                         std::vector<ar_io_range>& holes) {
+                         std::vector<ar_io_range>& holes, ar_error* error) {
   const uint64_t size = io->allocated_size;
   if (size <= end) return 0;
   log_tail(io, "has ", end, size, "");
@@ -126,11 +146,46 @@ int garbage_tail_discard(ar_io* io, uint64_t end, const ar_found_header& header,
     if (!header.is_chosen) punch_tail(io, end, header.newest_ci, holes);
     return align_file_to_pg(io);
   }
-  const int result = truncate_tail(io, end);
+  const int result = truncate_tail(io, end, error);
   if (result != 0) return result == AR_ERR_NOT_SUPPORTED ? align_file_to_pg(io) : result;
   log_tail(io, "", end, size, " has been truncated");
   // If the tail held later commits, a power cut must not bring them back half overwritten.
   return ar_io_write_sync(io);
+}
+
+// Gives up what lies behind the commit, but for what another one may need that is in a volume which
+// is away: all that is here stays until the next commit, and that one lies in a new volume of the
+// same number. So does what is write-protected.
+int give_up_the_rest(archive* ar, uint64_t end, const ar_found_header& header,
+                     std::vector<ar_io_range>& holes) {
+  ar_io* io = ar->io.get();
+  std::vector<uint32_t> left_overs;
+  if (const int result = find_left_overs(io, header.volumes, left_overs)) return result;
+  uint32_t absent = 0;
+  if (ar_io_is_multivolume(io)) {
+    if (const int result = vol_find_absent(io, header.volumes, &absent, &io->error)) return result;
+    // Whoever has chosen a commit gives up all later ones.
+    if (header.is_chosen) absent = 0;
+  }
+  ar_error details;
+  int result = remove_left_overs(io, absent, left_overs, &details);
+  if (result == 0 && absent == 0) {
+    result = garbage_tail_discard(io, end, header, holes, &details);
+  }
+  if (result == AR_ERR_ACCESS && could_be_write_protected(io)) {
+    absent = (left_overs.empty() ? vol_last(io)->index : left_overs.back()) + 1;
+    result = 0;
+  }
+  if (result != 0) {
+    ar_error_test_and_set(&io->error, &details);
+    return result;
+  }
+  if (absent == 0) return 0;
+  kiv_log(KIV_LOG_WARNING,
+          "ar#%u: volume %u may be missing, or those before it can't be changed: the archive goes "
+          "on in a new one",
+          io->id, absent);
+  return go_on_behind(ar, absent);
 }
 
 // Enters what lies between the archive's end and `end`: the holes as deallocated, the rest as
@@ -154,14 +209,18 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
     if (io->allocated_size > commit_end) {
       log_tail(io, "has ", commit_end, io->allocated_size, "");
     }
+    uint32_t absent = 0;
+    if (ar_io_is_multivolume(io) && !header.is_chosen) {
+      if (const int result = vol_find_absent(io, header.volumes, &absent, &io->error))
+        return result;
+    }
     set_size(io, fsize);
     return ar_space_cover_tail(ar, commit_end);
   }
 
   if (const int result = sync_last_commit(io)) return result;
-  if (const int result = remove_left_over_volumes(io, header.volumes)) return result;
   std::vector<ar_io_range> holes;
-  if (const int result = garbage_tail_discard(io, commit_end, header, holes)) return result;
+  if (const int result = give_up_the_rest(ar, commit_end, header, holes)) return result;
 
   ar_advance_commit_seq(ar);
   ++ar->position->ci_seq;

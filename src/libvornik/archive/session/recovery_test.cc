@@ -57,6 +57,51 @@ CO_TEST(ArchiveRecovery, AllLeftOverVolumesAreSearchedAndRemoved) {
   }
 }
 
+CO_TEST(ArchiveRecovery, AWriteProtectedLeftOverStaysAndTheArchiveGoesOnBehindIt) {
+  const TestStorage storage;
+  FaultyDir protecting(storage);
+  TestArchive ar(storage, kCreate, SplitAt(64 << 10));
+  const Contents first = {{"first", Noise(100'000)}}, second = {{"second", Noise(100'000, 2)}};
+  BackUp(ar, first);
+  CommitAndCrash(ar, 100);
+  const auto left = storage.Files();
+  ar.configure = [](archive* it) { archive_io_enable_support_for_ro_volumes(it, true); };
+  protecting.judge = [&](const FaultyDir::Call& call) {
+    const bool changes = call.op == "unlink" || call.op == "trunc" || call.op == "write";
+    return FaultyDir::Fate{.error = changes && left.contains(call.name) ? KIV_ERR_NOT_PERMITTED
+                                                                        : KIV_ERR_OK};
+  };
+  ASSERT_EQ(ar.Open(protecting.get(), AR_MODE_APPEND), 0);
+  BackUp(ar, second);
+  for (const uint32_t mode : {AR_MODE_APPEND, AR_MODE_READONLY}) ar.Reopen(mode);
+  EXPECT_TRUE(Shown(ar, 1) == first);
+  EXPECT_TRUE(Shown(ar, 2) == second);
+  EXPECT_EQ(Validate(ar), 0);
+  for (const auto& [name, bytes] : left) EXPECT_TRUE(storage.Files().at(name) == bytes) << name;
+}
+
+// A file may have grown on the disk before its data has arrived there.
+CO_TEST(ArchiveRecovery, ALeftOverMayHoldWhatTheDiskHadThereBefore) {
+  const TestStorage storage;
+  FaultyDir watched(storage);
+  TestArchive ar(watched.get(), kCreate, SplitAt(1 << 20));
+  uint64_t written = 0, durable = 0;
+  watched.judge = [&](const FaultyDir::Call& call) {
+    if (call.name == "test-0001.qmrf" && call.op == "write") written = call.offset + call.length;
+    if (call.name == "test-0001.qmrf" && call.op == "sync") durable = written;
+    return FaultyDir::Fate{};
+  };
+  CommitAndCrash(ar, 400);
+  const std::string path = storage.Path("test-0001.qmrf");
+  const std::string left = TestSupport::ReadFile(path);
+  ASSERT_GT(left.size(), 400'000u);
+  TestSupport::WriteFile(path, left.substr(0, durable) + Noise(left.size() - durable));
+
+  ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), 0);
+  BackUp(ar, {{"item", Noise(2 << 20)}});
+  EXPECT_EQ(ar.Close(), 0);
+}
+
 CO_TEST(ArchiveRecovery, ACheckpointShortensTheSearch) {
   for (const Storage kind : {Storage::kFolder, Storage::kService}) {
     SCOPED_TRACE(kind);
@@ -175,6 +220,21 @@ CO_TEST(ArchiveRecovery, AFirstCommitThatWasCutShortBlocksNoLaterOne) {
     ar.Reopen(AR_MODE_READONLY);
   }
   EXPECT_GT(left_behind, 40);
+}
+
+CO_TEST(ArchiveRecovery, OfAFirstCommitAnySectorMayBeAllThatIsLeft) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name);
+  const std::string first_page = TestSupport::ReadFile(path).substr(0, AR_PAGE_SIZE);
+  for (size_t sector = 0; sector < AR_PAGE_SIZE; sector += 512) {
+    std::string left(AR_PAGE_SIZE, '\0');
+    left.replace(sector, 512, first_page, sector, 512);
+    TestSupport::WriteFile(path, left);
+    EXPECT_EQ(ar.Open(storage, kCreate), 0) << sector;
+    if (archive_is_opened(ar)) ar.Abandon();
+  }
 }
 
 // Nothing of an earlier attempt may lie among the new pages, and the first says whose the others

@@ -127,6 +127,37 @@ int open_listed(ar_io* io, ar_vol& vol, uint32_t index, ar_error* error) {
   return vol_open(io, &vol, false, error);
 }
 
+std::optional<ar_ci> read_last_page(ar_io* io, uint32_t index) {
+  ar_vol_probe probe(io, index);
+  ar_vol& vol = probe.vol();
+  uint64_t size = 0;
+  if (open_listed(io, vol, index, nullptr) != 0 || ar_vol_size(vol, &size, nullptr) != 0 ||
+      size < AR_PAGE_SIZE || size % AR_PAGE_SIZE != 0) {
+    return std::nullopt;
+  }
+  std::vector<uint8_t> page(AR_PAGE_SIZE);
+  size -= AR_PAGE_SIZE;
+  if (read_whole(io, vol, page, size, nullptr) != 0) return std::nullopt;
+  return ar_last_ci_in(io, page, index, size);
+}
+
+// A writer may have begun new volumes while one was away that has come back since, and the newest
+// page of them is a checkpoint of an earlier commit than that one's. Gives the place of the volume
+// with the latest commit, from that of the checkpoint on.
+std::size_t find_later_commit(ar_io* io, std::span<const uint32_t> volumes, std::size_t place,
+                              const ar_ci& newest) {
+  if (!newest.is_checkpoint()) return place;
+  uint32_t of_commit = 0;
+  for (const ar_ci_volume& volume : newest.volumes) {
+    if (volume.start <= newest.commit_offs) of_commit = volume.index;
+  }
+  for (std::size_t next = place + 1; next < volumes.size() && volumes[next] > of_commit; ++next) {
+    const std::optional<ar_ci> ci = read_last_page(io, volumes[next]);
+    if (ci && ci->uuid == newest.uuid && ci->commit_seq > newest.commit_seq) return next;
+  }
+  return place;
+}
+
 }  // namespace
 
 std::optional<ar_ci> ar_last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint32_t volume,
@@ -222,13 +253,19 @@ int ar_vol_probe::close(ar_error* error) { return vol_close(&own_, error); }
 
 int ar_find_newest_ci(ar_io* io, std::span<const uint32_t> volumes, uint64_t max_offset,
                       ar_newest_ci& newest, ar_error* error) {
-  for (const uint32_t index : volumes) {
+  for (std::size_t place = 0; place < volumes.size(); ++place) {
+    const uint32_t index = volumes[place];
     ar_error details;
     newest.index = index;
     ar_vol& vol = newest.volume.emplace(io, index).vol();
     int result = open_listed(io, vol, index, &details);
     if (result == 0) result = ar_ci_scan(io, vol, max_offset, newest.scan, &details);
-    if (result == 0 && newest.scan.newest) return 0;
+    if (result == 0 && newest.scan.newest) {
+      const std::size_t later = find_later_commit(io, volumes, place, *newest.scan.newest);
+      if (later == place) return 0;
+      newest.scan = {};
+      place = later - 1;
+    }
     if (result == 0) result = newest.volume->close(&details);
     if (result == 0 || (result == AR_ERR_FILE_NOT_FOUND && volumes.size() > 1)) continue;
     ar_error_test_and_set(error, &details);

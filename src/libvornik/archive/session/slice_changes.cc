@@ -63,7 +63,7 @@ int start_volume(archive* ar) {
   ar_io* io = ar->io.get();
   if (!ar_io_is_multivolume(io) || ar_io_is_object_storage(io)) return 0;
   const std::lock_guard writing(ar->space->write_mutex);
-  int result = ar_checkpoint_write(ar);
+  int result = ar_checkpoint_write(ar, AR_CI_CLOSES_VOLUME);
   if (result == 0) result = ar_io_write_barrier(io);
   return result < 0 ? result : vol_start(io);
 }

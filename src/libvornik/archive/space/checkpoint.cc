@@ -50,7 +50,7 @@ int ar_ci_preallocate_commit(archive* ar, uint64_t* offset) {
   ar_io* io = ar->io.get();
   const ar_vol* vol = vol_last(io);
   const uint64_t end_of_copy = *offset + 2 * AR_PAGE_SIZE;
-  if (end_of_copy - vol->start > io->split_size && vol->start != *offset) {
+  if (end_of_copy - vol->start > vol_max_size(io) && vol->start != *offset) {
     vol_create(io, vol->index + 1, *offset);
   }
   return 0;
@@ -97,10 +97,11 @@ int ar_ci_write_commit(archive* ar, ar_ci& ci, uint64_t* end) {
   return result;
 }
 
-int ar_checkpoint_write(archive* ar) {
+int ar_checkpoint_write(archive* ar, uint32_t flags) {
   uint64_t offset = 0;
   if (const int result = ar_ci_preallocate(ar, &offset)) return result;
   ar_ci checkpoint = ar->position->committed;
+  checkpoint.flags |= flags;
   return ar_ci_write(ar, checkpoint, offset);
 }
 
