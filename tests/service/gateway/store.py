@@ -162,11 +162,10 @@ class Store:
             raise Refusal(codes.WRONG_LOCK)
         return lock.level
 
-    def require_lock_of(self, path, client):
+    def has_lock_of(self, path, client):
         with self._mutex:
             locks = self._states[path].live_locks().values()
-        if client not in {lock.client for lock in locks}:
-            raise Refusal(codes.WRONG_LOCK)
+        return client in {lock.client for lock in locks}
 
     def require_write_lock(self, path, lock_id):
         if self.level_of(path, lock_id) == READ:

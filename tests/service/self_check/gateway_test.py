@@ -116,13 +116,14 @@ class GatewayTest(unittest.TestCase):
         self.start(gateway={"locked_reads": True}, accounts={"alice": {"files": {"1/a": "text"}}})
         client = self.connect()
         client.open("a", level=0)
-        for code in None, "980411":
+        client.ask_to_read("a", (0, 4))
+        self.assertEqual(client.take_samples(), b"text")
+        self.service.expire_locks()
+        for locked_reads, code in (True, "980411"), ("0x00980068", "980068"):
+            self.service.configure(gateway={"locked_reads": locked_reads})
+            client = self.connect()
             client.ask_to_read("a", (0, 4))
-            if code:
-                self.assertRaisesRegex(Refused, code, client.take_samples)
-            else:
-                self.assertEqual(client.take_samples(), b"text")
-            self.service.expire_locks()
+            self.assertRaisesRegex(Refused, code, client.take_samples)
 
     def test_all_appends_share_the_room_and_what_one_punches_is_free_again(self):
         self.start(accounts={"alice": {"quota": 8, "files": {"1/a": "data"}}})
