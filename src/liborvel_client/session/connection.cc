@@ -30,7 +30,7 @@ bool is_dead_behind_proxy(const msr_conn& conn, int socket, std::chrono::millise
 }
 
 bool owes_answers(const msr_conn& conn) {
-  return conn.nr_ereqs > 0 || !conn.ereqs_sent.empty() ||
+  return !conn.ereqs_sent.empty() ||
          std::ranges::any_of(conn.session->ereqs_by_eseq, [&](const auto& each) {
            return each.second->conn_id == conn.conn_id && !each.second->complete;
          });

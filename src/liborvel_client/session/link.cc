@@ -272,11 +272,13 @@ class link_writer {
 // Has the caller reset the session, and ask again for less.
 void give_up_if_too_long(msr_ereq& req, const msr_conn& conn) {
   constexpr unsigned kLinks = 3;
-  if (req.complete || !conn.broke) return;
+  constexpr size_t kShortest = 16 << 10;
+  if (req.complete || !conn.broke || req.divisible_answer <= kShortest) return;
   req.links_too_short = conn.bytes < req.divisible_answer ? req.links_too_short + 1 : 0;
   if (req.links_too_short < kLinks) return;
   kiv_ctx_log(req.ctx.get(), KIV_LOG_WARNING, "links break before they have carried %zu bytes",
               req.divisible_answer);
+  conn.session->longest_answer = std::max<size_t>(conn.bytes / 2, kShortest);
   req.timed_out = true;
   msr_ereq_cancel(req, -KIV_ERR_TIMEOUT, "the answer is too long for the links");
 }

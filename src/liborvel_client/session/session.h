@@ -75,6 +75,8 @@ struct msr_session {
   unsigned nr_fruitless_conns = 0;
   // What the last connection had carried that broke while requests were unanswered.
   uint64_t last_break_after = UINT64_MAX;
+  // What to ask for at most while links are short: longer answers have not got across.
+  size_t longest_answer = SIZE_MAX;
   kiv_timer look_timer;  // Runs out every now and then while there are connections.
   kiv_timer deadlock_timer;
 

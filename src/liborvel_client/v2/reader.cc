@@ -9,14 +9,13 @@
 namespace {
 
 constexpr size_t kJobs = 4;
-constexpr size_t kSmallestPiece = 16 << 10;
 
 // Returns the count.
 int orvel_v2_file_pread_once(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
   const orvel_req_pread message = {file.handle.h, offset, static_cast<uint32_t>(buffer.size())};
   v2_bytes_response response;
   const msr_ereq_ref req = file.handle.request();
-  req->divisible_answer = buffer.size() > kSmallestPiece ? buffer.size() : 0;
+  req->divisible_answer = buffer.size();
   const int error = file.handle.call(req, message, response);
   if (error == -KIV_ERR_HOLE) {
     std::ranges::fill(buffer, std::byte{0});
@@ -43,7 +42,7 @@ int read_some(v2_file& file, uint64_t offset, std::span<std::byte> buffer, size_
     return orvel_v2_file_pread_once(file, offset, buffer);
   if (const int error = kiv_co_mutex_lock_cancelable(file.lone_read).to_err()) return error;
   const std::lock_guard lock(file.lone_read, std::adopt_lock);
-  while (asked > kSmallestPiece && !msr_session_can_carry(session, 2 * asked)) asked /= 2;
+  if (!msr_session_can_carry(session, 2 * asked)) asked = std::min(asked, session.longest_answer);
   return orvel_v2_file_pread_once(file, offset, buffer.first(asked));
 }
 
