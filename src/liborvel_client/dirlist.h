@@ -7,7 +7,8 @@
 //
 // Every start and step returns a positive number when the record holds an entry, 0 at the end, or a
 // failure. A listing of more than 256 MiB is -2. Under version 2 a step may fetch a page, and so
-// fail.
+// fail. Entries whose names would lead out of a folder ("..", "a/b") are left out, but for those of
+// orvel_dirlist_ll_start and, under version 1, of a client with a token.
 #pragma once
 
 #include <cstdint>

@@ -71,9 +71,9 @@ TRELVIK_EXPORT int orvel_file_trunc(orvel_file* file);
 TRELVIK_EXPORT uint64_t orvel_file_get_append_offset(const orvel_file* file);
 
 // Returns the number of bytes read, fewer than `size` only at the end of the file. Sees all that
-// was appended through this handle, synced or not. Any number of reads may run at once. For a read
-// handle, -21 under version 1 says that its lock has lapsed, so that a writer may have changed what
-// it reads, and -22 under version 2 that one has.
+// was appended through this handle, synced or not. Any number of reads may run at once. Under
+// version 1, -21 says that the file's lock has lapsed, so that a writer may have changed what is
+// read, and under version 2, -22 says to a read handle that one has.
 TRELVIK_EXPORT int orvel_file_pread(orvel_file* file, uint64_t offset, int size, void* buffer);
 
 // Frees the space of the ranges, which then read as zeros; the length stays. Syncs first if a

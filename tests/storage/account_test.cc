@@ -183,6 +183,31 @@ TEST_P(AccountInBoth, TheLogTellsOfDeletingAFileThatTheClientHoldsOpen) {
   EXPECT_THAT(ClientLog(), testing::Not(testing::HasSubstr("'/1/b', which")));
 }
 
+TEST_P(AccountInBoth, ARenameThatDidNothingIsNoSuccess) {
+  StartWithFiles();
+  ASSERT_EQ(Connect(), 0);
+  service_->SetFaults(kiv_format(R"([{"request": "rename", "nth": 1, "do": "%s"}])",
+                                 version_ == kOrvelProtoV1 ? "drop" : "forget"));
+  EXPECT_EQ(Rename("/1/missing", "/1/b"), -KIV_ERR_NOT_FOUND);
+  EXPECT_EQ(Stored("/1/b"), "BB");
+}
+
+TEST_P(AccountInBoth, AListingHasNoNamesThatLeadOutOfAFolder) {
+  StartWithFiles(R"("page_entries": 1)");
+  orvel_dirlist list;
+  for (const char* name : {"", ".", "..", "../../etc/passwd"}) {
+    SCOPED_TRACE(name);
+    service_->SetFaults(
+        kiv_format(R"([{"request": "dirlist", "nth": 1, "answer": {"name": "%s"}}])", name));
+    // Under version 2 the second page is another request.
+    EXPECT_EQ(List("/1"), version_ == kOrvelProtoV1 ? Names() : Names{"b"});
+    service_->SetFaults(kiv_format(R"([{"request": "dirlist", "answer": {"name": "%s"}}])", name));
+    const char* prefix = version_ == kOrvelProtoV1 ? "1::" : "/1";
+    EXPECT_GT(In([&] { return orvel_dirlist_ll_start(client_, prefix, 0, &list); }), 0);
+    EXPECT_EQ(list.name, name);
+  }
+}
+
 TEST_F(Account, RenamesAlikeWithAndWithoutTheGatewaysHelp) {
   for (const char* posix : {"true", "false"}) {
     SCOPED_TRACE(posix);

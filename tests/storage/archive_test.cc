@@ -243,13 +243,14 @@ TEST_P(BackupsInBoth, ACertificateRevokedInTheMiddleIsNamed) {
 class Lapsed : public Backups {
  protected:
   // Restores the first backup, whose second half it reads after the lock has lapsed.
-  void RestoreAround(const std::function<void(archive*)>& meanwhile,
-                     const std::string& second_half) {
-    Start(R"({"gateway": {"locked_reads": true}})");
+  // Without a lock, a read is refused with `code`.
+  void RestoreAround(const std::function<void(archive*)>& meanwhile, const std::string& second_half,
+                     const char* code = "0x00980411") {
+    Start(kiv_format(R"({"gateway": {"locked_reads": "%s"}})", code));
     ASSERT_EQ(AddBackup(first_), 0);
     ASSERT_EQ(AddBackup(second_), 0);
     orvel_client* writer = client_;
-    orvel_client* reader = NewClient();
+    orvel_client* reader = restoring_ = NewClient();
     client_ = writer;
     In([&] {
       OpenArchive restore(reader, AR_MODE_READONLY);
@@ -266,12 +267,16 @@ class Lapsed : public Backups {
     OpenArchive ar(client_, AR_MODE_APPEND);
     return archive_slice_rm(ar, 1, nullptr);
   }
+
+  orvel_client* restoring_ = nullptr;
 };
 
 TEST_F(Lapsed, ARestoreWhoseLockHasLapsedGoesOn) {
-  int64_t opens = 0;
-  RestoreAround([&](archive*) { opens = Count("open"); }, first_.substr(first_.size() / 2));
-  EXPECT_EQ(Count("open"), opens + 1) << "the reads that fail together share one";
+  for (const char* code : {"0x00980411", "0x00980068"}) {
+    int64_t opens = 0;
+    RestoreAround([&](archive*) { opens = Count("open"); }, first_.substr(first_.size() / 2), code);
+    EXPECT_EQ(Count("open"), opens + 1) << "the reads that fail together share one";
+  }
 }
 
 TEST_F(Lapsed, ARestoreEndsIfItsBytesMayHaveBeenPunched) {
@@ -280,6 +285,16 @@ TEST_F(Lapsed, ARestoreEndsIfItsBytesMayHaveBeenPunched) {
     EXPECT_GE(Count("punch_holes"), 1);
   };
   RestoreAround(remove, "failure " + std::to_string(AR_ERR_CHANGED));
+}
+
+// The gateway serves the sleeper's reads all the same, and another's bytes are no damage.
+TEST_F(Lapsed, ARestoreThatHasSleptSaysThatTheArchiveHasChanged) {
+  const auto replace = [&](archive*) {
+    service_->Tell("configure", R"({"gateway": {"locked_reads": false}})");
+    EXPECT_EQ(RemoveFirstBackup(), 0);
+    restoring_->session.settings.slept_ms = 66'000;
+  };
+  RestoreAround(replace, "failure " + std::to_string(AR_ERR_CHANGED));
 }
 
 // What a client may read does not show which of its handles have a lock.

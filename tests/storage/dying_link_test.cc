@@ -138,6 +138,37 @@ TEST_P(DyingLinksInBoth, LinksThatCarryLittleStillGetAllAcross) {
   EXPECT_LT(watch.Seconds() - writing, 20);
 }
 
+// A whole answer must come on one link.
+TEST_F(Version2Test, AReadGetsAcrossLinksThatCarryLessThanAMebibyte) {
+  Start();
+  const std::string data = RandomBytes(4 * kMiB);
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, data), 0);
+  ASSERT_EQ(Sync(file), 0);
+  service_->SetFaults(R"([{"server": "gateway", "request": "connect", "after_bytes": 300000}])");
+  service_->Tell("drop_connections");
+  const Stopwatch watch;
+  EXPECT_TRUE(Read(file, 0, data.size()) == data);
+  EXPECT_LT(watch.Seconds(), 30);
+}
+
+TEST_F(Version2Test, ALinkThatWasCutWhileItWasIdleSlowsNoReads) {
+  Start();
+  const std::string data = RandomBytes(4 * kMiB);
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, data), 0);
+  ASSERT_EQ(Close(file), 0);
+  NewClient();
+  file = Open("/1/a", kOrvelOpenRead);
+  service_->Tell("drop_connections");
+  service_->SetFaults(R"([{"request": "pread", "hold": true}])");
+  auto read = Meanwhile([&] { return Read(file, 0, data.size()); });
+  EXPECT_TRUE(service_->WaitFor("held", 4));
+  service_->Release();
+  EXPECT_TRUE(read.get() == data);
+  EXPECT_EQ(Count("pread"), 4);
+}
+
 TEST_P(DyingLinksInBoth, ACloseWhoseTimeIsUpBetweenTwoLinksWaitsForTheNext) {
   Start();
   orvel_file* file = Open("/1/a");

@@ -44,6 +44,30 @@ TEST_F(Opening, RefusesWhatCannotWork) {
   EXPECT_EQ(TryOpen("/1/a", kCreate), -KIV_ERR_READ_ONLY);
 }
 
+IN_BOTH_VERSIONS(OpeningInBoth, StorageTest);
+
+// The first pause is longer than the deadline.
+TEST_P(OpeningInBoth, AsksOnceMoreForALockedFileBeforeItsTimeIsUp) {
+  Start(kOneFile);
+  ASSERT_EQ(Connect(), 0);
+  service_->Tell("leave_lock", R"({"path": "1/a", "seconds": 3})");
+  EXPECT_EQ(TryOpen("/1/a", kOrvelOpenWrite, 7000), 0);
+}
+
+// Such a gateway closes the connection, and would do so again and again.
+TEST_F(Opening, ANameThatIsTooLongForTheGatewayIsNotSent) {
+  Start(R"({"faults": [{"request": "open", "do": "drop"}, {"request": "unlink", "do": "drop"},
+                       {"request": "dirlist", "do": "drop"}]})");
+  for (const std::string& path :
+       {"/1/" + std::string(512, 'x'), "/" + std::string(256, 'x') + "/a"}) {
+    EXPECT_EQ(TryOpen(path, kCreate, 5000), -KIV_ERR_INVALID_PARAMS);
+    EXPECT_EQ(Delete(path), -KIV_ERR_INVALID_PARAMS);
+  }
+  EXPECT_THAT(List("/" + std::string(254, 'x')),
+              testing::ElementsAre(Failure(-KIV_ERR_INVALID_PARAMS)));
+  EXPECT_THAT(service_->Requests(), testing::ElementsAre("handshake"));
+}
+
 using Locking = StorageTest;
 
 TEST_F(Locking, ATruncatingOpenLowersItsLockAtOnceWhateverElseIsOpen) {
@@ -137,15 +161,41 @@ TEST_F(Locking, ARenewalThatHangsDoesNotKeepACloseBeyondItsDeadline) {
   EXPECT_LT(watch.Seconds(), 15);
 }
 
-TEST_F(Locking, LocksAreRenewedEveryHalfMinuteAlsoOverANewConnection) {
+// Early enough for an outage of most of a lock's minute.
+TEST_F(Locking, LocksAreRenewedEveryTenSecondsAlsoOverANewConnection) {
   Start();
   Open("/1/a");
   Open("/1/b");
   service_->Tell("drop_connections");
   const Stopwatch watch;
   ASSERT_TRUE(Eventually([&] { return Count("lock") >= 2; }));
-  EXPECT_THAT(watch.Seconds(), testing::AllOf(testing::Gt(20), testing::Lt(45)));
+  EXPECT_THAT(watch.Seconds(), testing::AllOf(testing::Gt(8), testing::Lt(19)));
   EXPECT_EQ(Count("lock"), 2);
+}
+
+TEST_F(Locking, ManyLocksAreKeptOverASlowLink) {
+  constexpr int kFiles = 60;
+  Start(R"({"gateway": {"lease": 5}})");
+  ASSERT_EQ(Connect(), 0);
+  client_->session.settings.lock_renewal_ms = 1000;
+  In([&] {
+    std::vector<kiv_co_ref> opens;
+    std::vector<orvel_file*> files(kFiles);
+    for (orvel_file*& file : files) {
+      const std::string path = "/1/" + std::to_string(&file - files.data());
+      opens.push_back(kiv_co_create(
+          kiv_co_ctx(), [&, path] { return orvel_file_open(client_, &file, path, kCreate); }));
+    }
+    for (const kiv_co_ref& open : opens) ASSERT_EQ(kiv_co_join(open), 0);
+    service_->SetFaults(R"([{"request": "lock", "delay": 0.15}])");
+    kiv_co_sleep(10'000);
+    service_->SetFaults("[]");
+    for (orvel_file* file : files) {
+      const iovec piece = {const_cast<char*>("data"), 4};
+      EXPECT_EQ(orvel_file_append(file, &piece, 1), 4);
+    }
+    for (orvel_file* file : files) EXPECT_EQ(orvel_file_close(file), 0);
+  });
 }
 
 using Punching = StorageTest;

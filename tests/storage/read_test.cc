@@ -69,6 +69,50 @@ TEST_F(Reading, GoesOnAfterABreakAndRefusesWhatBreaksTheRules) {
   }
 }
 
+// The clock that the loop goes by stands still meanwhile, and another clock may too.
+TEST_F(Reading, AReaderWhoseMachineHasSleptGetsNoOthersBytes) {
+  constexpr int64_t kPauseMs = 66'000;
+  const std::pair<int64_t msr_settings::*, int64_t> kPauses[] = {
+      {&msr_settings::slept_ms, kPauseMs},
+      {&msr_settings::paused_ms, kPauseMs},
+      {&msr_settings::paused_ms, -kPauseMs}};
+  for (const auto& [clock, pause_ms] : kPauses) {
+    orvel_file* file = StoredFile();
+    msr_settings& settings = client_->session.settings;
+    ASSERT_EQ(Read(file, 0, 10), data_.substr(0, 10));
+    EXPECT_EQ(Count("lock"), 0);
+
+    // Without a pause, or with a short one, it costs a question at most.
+    settings.*clock += pause_ms;
+    EXPECT_EQ(Read(file, 0, 10), data_.substr(0, 10));
+    EXPECT_EQ(Read(file, 0, 10), data_.substr(0, 10));
+    EXPECT_EQ(Count("lock"), 1);
+
+    service_->Tell("expire_locks");
+    orvel_client* sleeper = client_;
+    NewClient();
+    orvel_file* others = Open("/1/a", kOrvelOpenWrite | kOrvelOpenTruncate);
+    ASSERT_EQ(Append(others, std::string(data_.size(), 'x')), 0);
+    ASSERT_EQ(Sync(others), 0);
+    sleeper->session.settings.*clock += pause_ms;
+    EXPECT_EQ(Read(file, 0, 10), Failure(-KIV_ERR_WRONG_LOCK_ID));
+    EXPECT_EQ(Read(file, 0, 10), Failure(-KIV_ERR_WRONG_LOCK_ID));
+  }
+}
+
+TEST_F(Reading, AReadThatFailsForALostLockSaysSo) {
+  orvel_file* file = StoredFile();
+  service_->SetFaults(R"([{"request": "read", "code": "0x00980068"}])");
+  EXPECT_EQ(Read(file, 0, 10), Failure(-KIV_ERR_WRONG_LOCK_ID));
+
+  service_->SetFaults(R"([{"request": "read", "code": "0x00980001"}])");
+  EXPECT_EQ(Read(file, 0, 10), Failure(-KIV_ERR_IO));
+  service_->Tell("expire_locks");
+  client_->session.settings.lock_renewal_ms = 10;
+  ASSERT_TRUE(Eventually([&] { return ClientLog().find("Failed to renew") != std::string::npos; }));
+  EXPECT_EQ(Read(file, 0, 10), Failure(-KIV_ERR_WRONG_LOCK_ID));
+}
+
 TEST_F(Reading, ReadersOfOneFileShareAConnectionAndEachGetsItsOwnBytes) {
   orvel_file* file = StoredFile();
   const auto read_all_at_once = [&] {

@@ -42,11 +42,17 @@ class v1_writer {
  public:
   explicit v1_writer(bufqueue& queue) : queue_(queue) {}
 
+  // False once a string was longer than its receiver takes.
+  bool ok() const { return ok_; }
+
   void operator()(std::unsigned_integral auto... values) { (bq_put_int(queue_, values), ...); }
-  void text(std::string_view value, uint32_t /*capacity*/) { bq_put_string(queue_, value); }
+  void text(std::string_view value, uint32_t capacity) {
+    ok_ = ok_ && value.size() < capacity;
+    bq_put_string(queue_, value);
+  }
   void file(const auto& value) {
-    bq_put_string(queue_, value.name);
-    bq_put_string(queue_, value.suffix);
+    text(value.name, kV1NameCapacity);
+    text(value.suffix, kV1SuffixCapacity);
   }
   void filler(size_t size) {
     for (size_t i = 0; i < size; ++i) bq_put_int(queue_, uint8_t{0});
@@ -62,6 +68,7 @@ class v1_writer {
 
  private:
   bufqueue& queue_;
+  bool ok_ = true;
 };
 
 // Reads fields from a connection. After its first failure it reads nothing more.

@@ -6,6 +6,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/coroutine.h"
 #include "libkiv_io/random.h"
+#include "libkiv_io/time_left.h"
 #include "liborvel_client/records/client_record.h"
 
 namespace {
@@ -13,6 +14,11 @@ namespace {
 constexpr uint32_t kZephPausesMs[] = {10, 20, 50, 100, 200, 500, 1000};
 constexpr uint32_t kFastPausesMs[] = {100, 200, 500, 1000, 2000, 5000, 10000};
 constexpr uint32_t kSlowPausesMs[] = {10000, 20000, 40000};
+// The lock of a program that was killed lapses at some time within a minute.
+constexpr uint32_t kLockedPausesMs[] = {10000};
+
+// What an attempt gets that is the last before the caller's deadline.
+constexpr uint32_t kLastAttemptMs = 2000;
 
 std::span<const uint32_t> pauses_for(const orvel_client& client, int error) {
   if (client.zeph_peer) return kZephPausesMs;
@@ -23,6 +29,8 @@ std::span<const uint32_t> pauses_for(const orvel_client& client, int error) {
     case KIV_ERR_NO_LEASE:
     case KIV_ERR_GATEWAY:
       return kFastPausesMs;
+    case KIV_ERR_LOCKED:
+      return kLockedPausesMs;
     default:
       if (is_retryable_ssl_error(client, error)) return kFastPausesMs;
       return kSlowPausesMs;
@@ -75,7 +83,10 @@ uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error
 
 int orvel_sleep_before_retry(const orvel_client& client, int attempt, int error) {
   note_refusal(client, error);
-  (void)kiv_co_io_wait_cancelable(orvel_retry_pause_ms(client, attempt, error));
+  uint32_t pause_ms = orvel_retry_pause_ms(client, attempt, error);
+  const uint32_t left_ms = kiv_context_time_left(kiv_co_ctx());
+  if (pause_ms >= left_ms && left_ms > kLastAttemptMs) pause_ms = left_ms - kLastAttemptMs;
+  (void)kiv_co_io_wait_cancelable(pause_ms);
   const kiv_sys_result state = kiv_co_ctx_state();
   return state == KIV_TIMED_OUT ? error : state.to_err();
 }

@@ -24,8 +24,9 @@ bool is_retryable_connect_error(const orvel_client& client, int error);
 // to half between accounts, so that they do not all come back at once.
 uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error);
 
-// Takes that pause and returns 0. The caller's deadline ends it with `error`, which says more than
-// "timed out" would; a cancellation ends it with -19.
+// Takes that pause and returns 0. One that would outlast the caller's deadline is cut, so that
+// there is another attempt two seconds before. The deadline ends a pause with `error`, which says
+// more than "timed out" would; a cancellation ends it with -19.
 int orvel_sleep_before_retry(const orvel_client& client, int attempt, int error);
 
 // Returns 0 when it is time for the next attempt, or else what to give up with. An attempt that ran

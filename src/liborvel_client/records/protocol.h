@@ -19,6 +19,10 @@ inline uint64_t orvel_listed_size(const orvel_dirlist_entry& entry) {
   return sizeof entry + entry.name.size();
 }
 
+// Leaves out the entries whose names would lead whoever copies the listing to a disk out of his
+// folder, and says so in the log.
+void orvel_leave_out_unsafe_names(std::deque<orvel_dirlist_entry>& entries);
+
 // An account as one version of the protocol reaches it. The first connection chooses the version,
 // once, and gives the client this object; the public functions check their arguments and call it.
 // What a version lacks is -38.

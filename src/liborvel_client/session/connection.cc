@@ -29,6 +29,13 @@ bool is_dead_behind_proxy(const msr_conn& conn, int socket, std::chrono::millise
   return std::min(waiting, Platform::NoDataFor(socket)) >= limit + passing;
 }
 
+bool owes_answers(const msr_conn& conn) {
+  return !conn.ereqs_sent.empty() ||
+         std::ranges::any_of(conn.session->ereqs_by_eseq, [&](const auto& each) {
+           return each.second->conn_id == conn.conn_id && !each.second->complete;
+         });
+}
+
 }  // namespace
 
 msr_id msr_random_id() {
@@ -74,7 +81,8 @@ void msr_conn_abort(msr_conn& conn) {
   const bool was_fruitless = !conn.brought_answer &&
                              get_elapsed_time(get_abs_time_fast_ms(), conn.bound_ms) < kShortLifeMs;
   conn.session->nr_fruitless_conns = was_fruitless ? conn.session->nr_fruitless_conns + 1 : 0;
-  if (conn.broke) conn.session->last_break_after = conn.bytes;
+  // An idle link may be cut by whoever is tired of it. That says nothing about what it can carry.
+  if (conn.broke && owes_answers(conn)) conn.session->last_break_after = conn.bytes;
   cd_list_move_tail(&conn.link, &conn.session->conns_aborted);
   kiv_context_cancel(conn.ctx.get());
   kiv_co_waitqueue_wakeup_all(conn.session->conns_wq);

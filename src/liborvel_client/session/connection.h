@@ -68,6 +68,7 @@ struct msr_conn : poisoned_when_freed {
     uint64_t sent_ms;
   };
   std::deque<sent_frame> ereqs_sent;  // Not yet acknowledged.
+  unsigned unacked_replies = 0;       // Among them.
   uint32_t next_elseq = 0;
   uint32_t next_ilseq = 0;
   uint32_t acked_ilseq = 0;  // What the peer has been told of `next_ilseq`.

@@ -17,6 +17,9 @@ constexpr uint32_t kMaxElseq = 0x40000000;
 // If the link breaks before the acknowledgement of such a frame, the next one has to carry it
 // again, and may break over it too.
 constexpr uint32_t kLargeFrame = 64 << 10;
+constexpr size_t kReadStep = 64 << 10;
+// Of the replies that we keep until they are acknowledged. A peer that reads them does so at once.
+constexpr unsigned kMaxUnackedReplies = 1024;
 
 // Tells the session's watchdog that a reader or a writer is held up, until the end of the scope.
 class blocked_scope {
@@ -60,6 +63,7 @@ int handle_link_message(msr_conn& conn, uint16_t fn_id, const msr_reqpayload& pa
   kiv_co_log(KIV_LOG_TRACE, "hb = {.ilseq = %u, .iseq = %ju}", hb.ilseq, hb.iseq);
   for (auto& sent = conn.ereqs_sent; !sent.empty() && sent.front().lseq < hb.ilseq;) {
     acknowledge(*conn.session, sent.front());
+    if (sent.front().request->svc) --conn.unacked_replies;
     sent.pop_front();
   }
   return 0;
@@ -77,9 +81,13 @@ int read_body(msr_conn& conn, const msr_frame_header& header, msr_reqpayload& pa
   if (const uint32_t rest = header.size - header.hdr_size())
     payload.aligned = alloc_aligned_shbuf(rest);
   for (const msr_bytes* part : {&payload.hdr, &payload.aligned}) {
-    if (const int error = msr_conn_recv_data(conn, part->data(), part->size())) {
-      kiv_co_log(KIV_LOG_ERROR, "failed to read the body of %s", header.describe().c_str());
-      return error;
+    // Step by step, so that the link counts what it has carried when it breaks in between.
+    for (size_t from = 0; from < part->size(); from += kReadStep) {
+      const size_t size = std::min(part->size() - from, kReadStep);
+      if (const int error = msr_conn_recv_data(conn, part->data() + from, size)) {
+        kiv_co_log(KIV_LOG_ERROR, "failed to read the body of %s", header.describe().c_str());
+        return error;
+      }
     }
   }
   return 0;
@@ -134,6 +142,10 @@ class link_writer {
       for (const frame& each : take_batch(must_ack)) {
         if (const int error = send(each)) return error;
         msr_conn_inject_fault(conn_, "msr_conn_writer_co");
+      }
+      if (conn_.unacked_replies > kMaxUnackedReplies) {
+        kiv_co_log(KIV_LOG_ERROR, "the peer acknowledges no replies");
+        break;
       }
       if (conn_.next_elseq > kMaxElseq) {
         kiv_co_log(KIV_LOG_WARNING, "connection has lived too long: next_elseq = %u",
@@ -218,6 +230,7 @@ class link_writer {
                 lseq);
     session_.ereqs_unsent.erase(req->seq);
     conn_.ereqs_sent.push_back({req, lseq, is_nop, get_abs_time_fast_ms()});
+    if (req->svc) ++conn_.unacked_replies;
     window_end_ = std::max(window_end_, req->seq + 1);
     req->conn_id = conn_.conn_id;
     if (!is_nop) req->t_send = get_abs_time_fast_us();
@@ -256,6 +269,20 @@ class link_writer {
   uint64_t window_end_ = 0;  // One above the highest number that this link has taken.
 };
 
+// Has the caller reset the session, and ask again for less.
+void give_up_if_too_long(msr_ereq& req, const msr_conn& conn) {
+  constexpr unsigned kLinks = 3;
+  constexpr size_t kShortest = 16 << 10;
+  if (req.complete || !conn.broke || req.divisible_answer <= kShortest) return;
+  req.links_too_short = conn.bytes < req.divisible_answer ? req.links_too_short + 1 : 0;
+  if (req.links_too_short < kLinks) return;
+  kiv_ctx_log(req.ctx.get(), KIV_LOG_WARNING, "links break before they have carried %zu bytes",
+              req.divisible_answer);
+  conn.session->longest_answer = std::max<size_t>(conn.bytes / 2, kShortest);
+  req.timed_out = true;
+  msr_ereq_cancel(req, -KIV_ERR_TIMEOUT, "the answer is too long for the links");
+}
+
 void give_requests_back(msr_conn& conn) {
   msr_session& session = *conn.session;
   for (const msr_conn::sent_frame& sent : std::exchange(conn.ereqs_sent, {})) {
@@ -268,6 +295,7 @@ void give_requests_back(msr_conn& conn) {
     if (!req->acked || req->conn_id != conn.conn_id) continue;
     kiv_ctx_log(req->ctx.get(), KIV_LOG_TRACE, "nop will be sent");
     session.ereqs_unsent.emplace(eseq, req);
+    give_up_if_too_long(*req, conn);
   }
   msr_session_wake_writers(session);
 }

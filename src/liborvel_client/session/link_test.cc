@@ -206,6 +206,25 @@ CO_TEST(Link, OneThatHasRunTooFarAheadToCarryAnOldRequestIsReplaced) {
               ElementsAre("request 0", "request 1", "request 2", "request 3"));
 }
 
+CO_TEST(Link, APeerThatAcknowledgesNoReplyLosesItsLink) {
+  Session session;
+  Wire& wire = session.Link();
+  uint64_t requests = 0;
+  for (; requests < 2000 && !wire.is_closed; ++requests) wire.Send(kMsrRequestMagic, requests, 61);
+  EXPECT_TRUE(wire.is_closed);
+  EXPECT_GT(requests, 1000);
+
+  // One that does may send any number.
+  Session other;
+  Wire& honest = other.Link();
+  uint32_t frames = 0;
+  for (uint64_t i = 0; i < 2000; ++i) {
+    honest.Send(kMsrRequestMagic, i, 61);
+    honest.Acknowledge(frames += honest.Received().size());
+  }
+  EXPECT_FALSE(honest.is_closed);
+}
+
 CO_TEST(Link, ARepeatedRequestOfThePeerMovesItsReplyToTheNewLink) {
   Session session;
   Wire& first = session.Link();

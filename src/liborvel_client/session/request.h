@@ -61,6 +61,10 @@ struct msr_ereq : msr_req {
   // For a small request that frees something at the peer. It does not wait for room in the queue,
   // and when the client is refused, that ends only the wait for its reply.
   bool frees_something = false;
+  // How long the answer may get, if the caller could also ask for less at a time. The peer sends an
+  // answer again until it has got across, so one that is too long for the links ends the session.
+  size_t divisible_answer = 0;
+  unsigned links_too_short = 0;  // That broke one after the other before they had carried so much.
   // Gets the response that comes after the request was given up. It must not wait for the peer.
   std::function<void(const msr_reqpayload&)> on_late_response;
 

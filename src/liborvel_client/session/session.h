@@ -27,7 +27,8 @@ struct msr_req;
 struct msr_settings {
   uint32_t frame_deadline_ms = 1'200'000;  // An idle link gets a heartbeat after a quarter of it.
   uint32_t link_timeout_ms = 30'000;       // Until a connection whose packets are lost is given up.
-  uint32_t lock_renewal_ms = 30'000;       // Half of what a lock lasts under version 1.
+  uint32_t lock_lease_ms = 60'000;         // What a lock lasts under version 1.
+  uint32_t lock_renewal_ms = 10'000;       // So an outage of most of that time costs none.
   uint32_t lock_attempt_ms = 10'000;       // The first at such a renewal; later ones get longer.
   uint32_t close_grace_ms = 20'000;        // For each step of a close behind the caller's deadline.
   uint32_t deadlock_wd_ms = 600'000;
@@ -37,6 +38,12 @@ struct msr_settings {
   uint32_t writer_batch_size = 1 << 20;
   uint32_t nr_ereqs_unsent_limit = 16;
   uint32_t nr_ireqs_submitted_limit = 256;
+
+  // Pauses to pretend, of which the loop's clock knows nothing: a sleep of the machine and, hidden
+  // from the host's clock too, one of the virtual machine. The latter may be negative, as when
+  // somebody sets the wall clock back.
+  int64_t slept_ms = 0;
+  int64_t paused_ms = 0;
 };
 
 struct msr_session {
@@ -66,8 +73,10 @@ struct msr_session {
   kiv_co_waitqueue conns_wq;   // Woken whenever any of the above changes.
   // How many in a row have ended within a second, and brought no answer.
   unsigned nr_fruitless_conns = 0;
-  // What the last connection that broke had carried.
+  // What the last connection had carried that broke while requests were unanswered.
   uint64_t last_break_after = UINT64_MAX;
+  // What to ask for at most while links are short: longer answers have not got across.
+  size_t longest_answer = SIZE_MAX;
   kiv_timer look_timer;  // Runs out every now and then while there are connections.
   kiv_timer deadlock_timer;
 

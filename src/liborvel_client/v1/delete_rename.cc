@@ -49,9 +49,7 @@ int look_for(orvel_client& client, const v1_file_name& name) {
   return info.deleted ? -KIV_ERR_NOT_FOUND : 0;
 }
 
-// Deletes the target of a rename, but not for a source that is missing.
-int make_way(orvel_client& client, const v1_file_name& from, const v1_file_name& to) {
-  if (const int error = look_for(client, from)) return error;
+int make_way(orvel_client& client, const v1_file_name& to) {
   const int result = orvel_v1_file_delete(client, to);
   return result == -KIV_ERR_NOT_FOUND ? 0 : result;
 }
@@ -66,7 +64,9 @@ int orvel_v1_file_delete(orvel_client& client, const v1_file_name& name) {
 }
 
 int orvel_v1_file_rename(orvel_client& client, const v1_file_name& from, const v1_file_name& to) {
-  if (const int error = client.caps.posix_rename ? 0 : make_way(client, from, to)) return error;
+  // A source that was never there would look like one that an unanswered attempt has renamed.
+  if (const int error = look_for(client, from)) return error;
+  if (const int error = client.caps.posix_rename ? 0 : make_way(client, to)) return error;
   const orvel_onwire_v1req_renamefile request{.from = from, .to = to};
   const outcome rename =
       call_with_retries(client, [&](v1req& req) { return communicate_rename_file(req, request); });

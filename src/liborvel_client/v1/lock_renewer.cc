@@ -10,13 +10,13 @@
 namespace {
 
 constexpr uint32_t kRenewalMs = 30000;
-
-uint64_t due_time(const v1_file* file) { return file->lock.due_ms; }
+// Each takes a connection for a round trip. So many keep a thousand files locked over slow links.
+constexpr unsigned kRenewalsAtOnce = 16;
 
 }  // namespace
 
 void v1_lock_renewer::start() {
-  coroutine_ = kiv_co_create(context_, [this] { return renew_lock_periodically(); });
+  coroutine_ = kiv_co_create(context_, [this] { return renew_locks_periodically(); });
   kiv_co_set_name(*coroutine_, "%s.lock_renewer_co", kiv_context_id(context_));
 }
 
@@ -50,6 +50,17 @@ void v1_lock_renewer::forget(v1_file& file) {
   while (file.lock.renewal) kiv_co_waitqueue_wait(file.lock.renewal_ended);
 }
 
+int v1_lock_renewer::renew_now(v1_file& file) {
+  v1_lock& lock = file.lock;
+  lock.renewal = kiv_context_alloc(kiv_co_ctx());
+  const kiv_co_ctx_scope scope(lock.renewal.get());
+  const int result = orvel_lock_renew(file);
+  // That the caller has run out of time is no news about the lock.
+  if (result == 0 || result == -KIV_ERR_WRONG_LOCK_ID) lock.last_renewal_result = result;
+  end_renewal(file);
+  return result;
+}
+
 kiv_sys_result v1_lock_renewer::wait_while_renewing(v1_file& file) {
   kiv_sys_result result;
   while (result.ok() && file.lock.renewal)
@@ -57,26 +68,44 @@ kiv_sys_result v1_lock_renewer::wait_while_renewing(v1_file& file) {
   return result;
 }
 
-int v1_lock_renewer::renew_lock_periodically() {
-  while (!stopping_) {
-    if (files_.empty()) {
+int v1_lock_renewer::renew_locks_periodically() {
+  while (!stopping_ || renewals_ > 0) {
+    v1_file* next = renewals_ < kRenewalsAtOnce ? next_due() : nullptr;
+    if (!next) {
       kiv_co_waitqueue_wait(changed_);
-      continue;
-    }
-    v1_file& next = *std::ranges::min(files_, {}, due_time);
-    if (const uint64_t remaining_ms = get_elapsed_time(next.lock.due_ms, get_abs_time_fast_ms())) {
+    } else if (const uint64_t remaining_ms =
+                   get_elapsed_time(next->lock.due_ms, get_abs_time_fast_ms())) {
       (void)kiv_co_io_wait_wq(changed_, remaining_ms);
     } else {
-      renew_lock(next);
+      start_renewal(*next);
     }
   }
   return 0;
 }
 
+// Of those that are not being renewed.
+v1_file* v1_lock_renewer::next_due() const {
+  v1_file* next = nullptr;
+  for (v1_file* file : files_) {
+    if (!file->lock.renewal && (!next || file->lock.due_ms < next->lock.due_ms)) next = file;
+  }
+  return next;
+}
+
+void v1_lock_renewer::start_renewal(v1_file& file) {
+  ++renewals_;
+  file.lock.renewal = kiv_context_alloc(context_);
+  const kiv_co_ref renewal = kiv_co_create(file.lock.renewal.get(), [this, &file] {
+    renew_lock(file);
+    --renewals_;
+    end_renewal(file);
+    return 0;
+  });
+  kiv_co_set_name(*renewal, "%s.renewal", file.tag());
+}
+
 void v1_lock_renewer::renew_lock(v1_file& file) {
   v1_lock& lock = file.lock;
-  lock.renewal = kiv_context_alloc(context_);
-  const kiv_co_ctx_scope scope(lock.renewal.get());
   const int result = lock.last_renewal_result =
       orvel_attempt(kRenewalMs, [&] { return orvel_lock_renew(file); });
   if (result != 0) {
@@ -86,6 +115,10 @@ void v1_lock_renewer::renew_lock(v1_file& file) {
     lock.due_ms = get_abs_time_fast_ms();
     if (!is_retryable_error(file.client, result)) remove(file);
   }
-  lock.renewal.reset();
-  kiv_co_waitqueue_wakeup_all(lock.renewal_ended);
+}
+
+void v1_lock_renewer::end_renewal(v1_file& file) {
+  file.lock.renewal.reset();
+  kiv_co_waitqueue_wakeup_all(file.lock.renewal_ended);
+  kiv_co_waitqueue_wakeup_all(changed_);
 }

@@ -24,8 +24,9 @@ uint8_t wire_flags(int flags) {
          (flags & kOrvelOpenOptionalFeature ? kV1OpenOptionalFeature : 0);
 }
 
-void lock_updated(v1_file& file, int level) {
+void lock_updated(v1_file& file, int level, const v1_lease_date& asked) {
   file.lock.level = level;
+  file.lock.asked = asked;
   if (!file.is_proxy) file.renewer.note_renewed(file);
 }
 
@@ -35,6 +36,7 @@ int communicate_extended_open_create(v1_file& file, const orvel_onwire_v1req_ope
             "open = {%s, .flags = %u, .lock_id = %#jx, .lock_level = %u}, orvel_client = %u",
             v1_name_for_log(file.name).c_str(), request.flags, request.lock_id, request.lock_level,
             file.client.session.did);
+  const v1_lease_date asked = v1_lease_date::now(file.client.session.settings);
   orvel_onwire_v1resp_open answer;
   if (const int error = v1req_call(*req, request, answer)) return error;
   v1req_log(*req, KIV_LOG_INFO,
@@ -46,7 +48,7 @@ int communicate_extended_open_create(v1_file& file, const orvel_onwire_v1req_ope
   }
   file.lock.id = answer.lock_id;
   file.info = v1_file_info(kV1TypeRegular, answer.mtime_us, answer.size, answer.ondisk_size);
-  lock_updated(file, request.lock_level);
+  lock_updated(file, request.lock_level, asked);
   return 0;
 }
 
@@ -58,6 +60,7 @@ int communicate_lock_file(v1_file& file) {
   v1req_log(*req, KIV_LOG_INFO, "lock = {%s, .lock_id = %#jx, .lock_level = %u}, orvel_client = %u",
             v1_name_for_log(file.name).c_str(), request.lock_id, request.lock_level,
             file.client.session.did);
+  const v1_lease_date asked = v1_lease_date::now(file.client.session.settings);
   orvel_onwire_v1resp_lock answer;
   if (const int error = v1req_call(*req, request, answer)) return error;
   v1req_log(*req, KIV_LOG_INFO, "resp = {.lock_id = %#jx}", answer.lock_id);
@@ -66,7 +69,7 @@ int communicate_lock_file(v1_file& file) {
                file.tag(), &file, file.path.c_str(), file.lock.id, answer.lock_id);
     return -KIV_ERR_PROTOCOL;
   }
-  lock_updated(file, request.lock_level);
+  lock_updated(file, request.lock_level, asked);
   return 0;
 }
 
@@ -149,7 +152,19 @@ int orvel_v1_file_change_lock_level(v1_file& file, int level) {
   file.lock.is_changing = true;
   const int result = change_level(file, level);
   file.lock.is_changing = false;
+  kiv_co_waitqueue_wakeup_all(file.lock.renewal_ended);
   return result;
+}
+
+int orvel_lock_confirm(v1_file& file) {
+  v1_lock& lock = file.lock;
+  while (lock.last_renewal_result != -KIV_ERR_WRONG_LOCK_ID) {
+    if (lock.asked.is_recent(file.client.session.settings)) return 0;
+    // Once it has been asked on purpose, the clocks do not matter any more.
+    if (!lock.renewal && !lock.is_changing) return file.renewer.renew_now(file);
+    if (const int error = kiv_co_io_wait_cancelable_wq(lock.renewal_ended).to_err()) return error;
+  }
+  return lock.last_renewal_result;
 }
 
 int orvel_lock_release(v1_file& file) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "libkiv_io/waits.h"
+#include "liborvel_client/v1/lease_date.h"
 
 struct v1_file;
 
@@ -13,6 +14,7 @@ struct v1_lock {
   int level = 0;
   int wanted_level = 0;  // What the next renewal asks for.
   bool is_changing = false;
+  v1_lease_date asked;  // The last time with success.
 
   // For the renewer.
   uint64_t due_ms = 0;
@@ -29,6 +31,11 @@ int orvel_file_lock_and_stat(v1_file& file, int flags);
 int orvel_lock_renew(v1_file& file);
 
 int orvel_v1_file_change_lock_level(v1_file& file, int level);
+
+// Returns 0 if the file has been locked from its open until now, and so nobody can have changed
+// what was read from it. Asks the gateway only if the lock may have lapsed since it was last
+// renewed.
+int orvel_lock_confirm(v1_file& file);
 
 // A lock that the gateway no longer knows counts as given back.
 int orvel_lock_release(v1_file& file);

@@ -84,10 +84,13 @@ class v1_protocol final : public orvel_protocol {
     if (kind == orvel_listing_kind::kAny) kind = kind_that_fits(path);
     v1_entries& entries = list.entries_left;
     if (kind == orvel_listing_kind::kRaw) return orvel_v1_list_raw(client_, path, entries);
-    if (kind == orvel_listing_kind::kFirstLevel) return orvel_v1_list_directories(client_, entries);
-    if (kind == orvel_listing_kind::kWeb)
-      return orvel_v1_list_web(client_, path.substr(1), entries);
-    return orvel_v1_list_files(client_, path.substr(1), entries);
+    const std::string rest = path.substr(1);
+    const int result =
+        kind == orvel_listing_kind::kFirstLevel ? orvel_v1_list_directories(client_, entries)
+        : kind == orvel_listing_kind::kWeb      ? orvel_v1_list_web(client_, rest, entries)
+                                                : orvel_v1_list_files(client_, rest, entries);
+    orvel_leave_out_unsafe_names(entries);
+    return result;
   }
 
   int open_proxy(const std::string& path, int flags, int lock_level,

@@ -102,6 +102,18 @@ int read_from_gateway(v1_file& file, uint64_t offset, std::span<std::byte> buffe
   return static_cast<int>(total);
 }
 
+// The gateway may let a file be read without a lock, such as when this client has it open twice. So
+// after a success too it is the lock that tells whether these are the file's bytes.
+int read_under_lock(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
+  const int count = read_from_gateway(file, offset, buffer);
+  if (count >= 0) {
+    const int error = orvel_lock_confirm(file);
+    return error ? error : count;
+  }
+  const bool is_lost = file.lock.last_renewal_result == -KIV_ERR_WRONG_LOCK_ID;
+  return is_lost && count != -KIV_ERR_CANCELED ? -KIV_ERR_WRONG_LOCK_ID : count;
+}
+
 size_t clamp_read_size(const v1_file& file, uint64_t offset, size_t size) {
   const uint64_t end = file.append_offset;
   if (offset + size <= end) return size;
@@ -111,11 +123,6 @@ size_t clamp_read_size(const v1_file& file, uint64_t offset, size_t size) {
              file.tag(), &file, file.path.c_str(), offset >= end ? "start a read" : "read",
              file.info.size, end - file.info.size, offset, size);
   return offset >= end ? 0 : end - offset;
-}
-
-// The gateway may let the file be read all the same, such as when this client has it open twice.
-bool has_lost_lock(const v1_file& file) {
-  return !file.writable && file.lock.last_renewal_result == -KIV_ERR_WRONG_LOCK_ID;
 }
 
 int read_data_being_appended(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
@@ -141,9 +148,8 @@ int orvel_v1_file_pread(v1_file& file, uint64_t offset, std::span<std::byte> buf
     if (const int error = read_data_being_appended(file, offset + remote, buffer.subspan(remote)))
       return error;
   }
-  const int count = read_from_gateway(file, offset, buffer.first(remote));
+  const int count = remote > 0 ? read_under_lock(file, offset, buffer.first(remote)) : 0;
   if (count < 0) return count;
-  if (has_lost_lock(file)) return -KIV_ERR_WRONG_LOCK_ID;
   if (static_cast<size_t>(count) < remote) {
     kiv_co_log(KIV_LOG_WARNING,
                "%s: file has decreased size: expected %#jx, but read zero bytes at %#jx",

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr uint32_t kLockRequired = 0x00980068;
+
 uint64_t v1req_alloc_seq = 0;
 
 void attach(v1req& req, msr_conn& conn) {
@@ -162,7 +164,9 @@ int v1req_set_err(v1req& req, int error) {
 
 int v1req_note_code(v1req& req, uint32_t code) {
   req.gateway_code = code;
-  return v1req_note(req, -orvel_err_vuz2kiv(code));
+  // The reads of a file name no lock, so the one that the gateway misses has lapsed.
+  const bool lacks_lock = req.batch && code == kLockRequired;
+  return v1req_note(req, lacks_lock ? -KIV_ERR_WRONG_LOCK_ID : -orvel_err_vuz2kiv(code));
 }
 
 int v1req_get_short(v1req& req) {

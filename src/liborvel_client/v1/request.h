@@ -119,13 +119,17 @@ struct v1_failure_texts {
 // Returns `result`, having logged `text` if it is an error.
 int v1req_log_failure(const v1req& req, const char* text, int result);
 
-// Sends `request`, followed by whatever `args` holds already, and reads the body of its answer.
+// Sends `request`, followed by whatever `args` holds already, and reads the body of its answer. -30
+// for a name or a path that is longer than a gateway takes.
 template <class Request, class Answer>
 int v1req_call(v1req& req, const Request& request, Answer& answer,
                const v1_failure_texts& texts = {}) {
   bufqueue body;
   v1_writer writer(body);
   Request::fields(writer, request);
+  // The gateway would close the connection, and each new one too.
+  if (!writer.ok())
+    return v1req_log_failure(req, texts.send, v1req_set_err(req, -KIV_ERR_INVALID_PARAMS));
   bufqueue_splice_head(req.args, body);
   req.fn_id = request.fn_id;
   const int result =

@@ -48,6 +48,7 @@ struct v2_file final : orvel_file {
 
   v2_handle handle;
   std::optional<v2_appender> appender;  // Of a write handle that is open.
+  kiv_co_mutex lone_read;               // Held by the only read over links that break early.
 
  private:
   int reopen_once();

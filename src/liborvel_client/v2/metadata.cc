@@ -26,15 +26,26 @@ int check_path(const std::string& path, const char* verb = "contains") {
       path);
 }
 
+// 0 if the file is there, -8 if it is not, or the failure to find out.
+int look_for(orvel_client& client, const std::string& path) {
+  orvel_file_info info;
+  if (const int error = orvel_file_v2_get_info_by_path(client, path, info)) return error;
+  return info.deleted ? -KIV_ERR_NOT_FOUND : 0;
+}
+
 // Where a listing stands.
 class page_fetcher {
  public:
-  page_fetcher(orvel_client& client, orvel_req_dirlist first)
-      : client_(&client), request_(std::move(first)) {}
+  page_fetcher(orvel_client& client, orvel_req_dirlist first, bool raw)
+      : client_(&client), request_(std::move(first)), raw_(raw) {}
 
-  // Adds the entries of the next page, if there is one.
+  // Fills the empty list with the entries of the next page that has any.
   int operator()(std::deque<orvel_dirlist_entry>& entries) {
-    return is_at_end_ ? 0 : orvel_v2_dirlist_cont(entries);
+    while (!is_at_end_ && entries.empty()) {
+      if (const int error = orvel_v2_dirlist_cont(entries)) return error;
+      if (!raw_) orvel_leave_out_unsafe_names(entries);
+    }
+    return 0;
   }
 
  private:
@@ -78,6 +89,7 @@ class page_fetcher {
 
   orvel_client* client_;
   orvel_req_dirlist request_;
+  bool raw_;
   bool is_at_end_ = false;
   uint64_t size_ = 0;
   std::set<std::string> continuations_;
@@ -117,6 +129,8 @@ int orvel_v2_delete(orvel_client& client, const std::string& path) {
 
 int orvel_v2_rename(orvel_client& client, const std::string& old_path,
                     const std::string& new_path) {
+  // A source that was never there would look like one that an unanswered attempt has renamed.
+  if (const int error = look_for(client, old_path)) return error;
   const orvel_req_rename request = {.old_path = old_path, .new_path = new_path};
   bool may_be_done = false;
   const auto attempt = [&] {
@@ -126,11 +140,8 @@ int orvel_v2_rename(orvel_client& client, const std::string& old_path,
     return result;
   };
   const int result = v2_with_retries(client, attempt, is_retryable_or_locked);
-  if (result != -KIV_ERR_NOT_FOUND || !may_be_done) return result;
   // If the earlier attempt did it, the file is there under its new name.
-  orvel_file_info info;
-  if (const int error = orvel_file_v2_get_info_by_path(client, new_path, info)) return error;
-  return info.deleted ? -KIV_ERR_NOT_FOUND : 0;
+  return result == -KIV_ERR_NOT_FOUND && may_be_done ? look_for(client, new_path) : result;
 }
 
 int orvel_v2_info_file(orvel_client& client, const std::string& path, std::string& state) {
@@ -169,7 +180,7 @@ int orvel_file_v2_get_info_by_path(orvel_client& client, const std::string& path
   return 0;
 }
 
-int orvel_v2_dirlist(orvel_client& client, const std::string& path, uint32_t flags,
+int orvel_v2_dirlist(orvel_client& client, const std::string& path, uint32_t flags, bool raw,
                      orvel_dirlist& list) {
   if (const int error = check_path(path)) return error;
   if (orvel_get_path_depth(path) >= kFileDepth) {
@@ -181,7 +192,7 @@ int orvel_v2_dirlist(orvel_client& client, const std::string& path, uint32_t fla
   orvel_req_dirlist request = {.prefix = path};
   if (flags & kOrvelDirlistWithInfo)
     request.flags = request.kWithInfo | (client.caps.snapshots ? request.kWithDeleted : 0);
-  page_fetcher pages(client, std::move(request));
+  page_fetcher pages(client, std::move(request), raw);
   if (const int error = pages(list.entries_left)) return error;
   list.next_page = std::move(pages);
   return 0;

@@ -34,6 +34,7 @@ int __orvel_v2_get_file_stat(orvel_client& client, const std::string& path, bool
 int orvel_file_v2_get_info_by_path(orvel_client& client, const std::string& path,
                                    orvel_file_info& info);
 
-// Fetches the first page into an empty record, and leaves the way to the others there.
-int orvel_v2_dirlist(orvel_client& client, const std::string& path, uint32_t flags,
+// Fetches the first page into an empty record, and leaves the way to the others there. Only a `raw`
+// listing has the names that orvel_leave_out_unsafe_names leaves out.
+int orvel_v2_dirlist(orvel_client& client, const std::string& path, uint32_t flags, bool raw,
                      orvel_dirlist& list);

@@ -89,7 +89,8 @@ class v2_protocol final : public orvel_protocol {
     std::string there;
     if (const int error = orvel_v2_gateway_path(client_, path, there)) return error;
     if (path == "/" && there != path) there.pop_back();
-    const int result = orvel_v2_dirlist(client_, there, flags, list);
+    const int result =
+        orvel_v2_dirlist(client_, there, flags, kind == orvel_listing_kind::kRaw, list);
     return result == -KIV_ERR_NOT_FOUND && kind == orvel_listing_kind::kAny ? 0 : result;
   }
 

@@ -1,6 +1,7 @@
 #include "liborvel_client/v2/reader.h"
 
 #include <algorithm>
+#include <mutex>
 #include <vector>
 
 #include "liborvel_client/v2/file.h"
@@ -13,7 +14,9 @@ constexpr size_t kJobs = 4;
 int orvel_v2_file_pread_once(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
   const orvel_req_pread message = {file.handle.h, offset, static_cast<uint32_t>(buffer.size())};
   v2_bytes_response response;
-  const int error = file.handle.call(file.handle.request(), message, response);
+  const msr_ereq_ref req = file.handle.request();
+  req->divisible_answer = buffer.size();
+  const int error = file.handle.call(req, message, response);
   if (error == -KIV_ERR_HOLE) {
     std::ranges::fill(buffer, std::byte{0});
   } else if (error) {
@@ -30,13 +33,32 @@ int orvel_v2_file_pread_once(v2_file& file, uint64_t offset, std::span<std::byte
   return static_cast<int>(error ? buffer.size() : response.size());
 }
 
+// Reads all or, over links that break early, the first of it. An answer must get across on one
+// link. So then one request at a time asks for no more than half of what a link carries.
+int read_some(v2_file& file, uint64_t offset, std::span<std::byte> buffer, size_t& asked) {
+  const msr_session& session = file.client.session;
+  asked = buffer.size();
+  if (msr_session_can_carry(session, 2 * kJobs * orvel_get_read_size()))
+    return orvel_v2_file_pread_once(file, offset, buffer);
+  if (const int error = kiv_co_mutex_lock_cancelable(file.lone_read).to_err()) return error;
+  const std::lock_guard lock(file.lone_read, std::adopt_lock);
+  if (!msr_session_can_carry(session, 2 * asked)) asked = std::min(asked, session.longest_answer);
+  return orvel_v2_file_pread_once(file, offset, buffer.first(asked));
+}
+
 int read_piece(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
-  const int count =
-      file.with_handle([&] { return orvel_v2_file_pread_once(file, offset, buffer); });
-  if (count < 0) return count;
-  if (static_cast<size_t>(count) == buffer.size()) return 0;
-  kiv_co_log(KIV_LOG_ERROR, "incomplete read: %d bytes out of %zu", count, buffer.size());
-  return -KIV_ERR_STALE;
+  while (!buffer.empty()) {
+    size_t asked = 0;
+    const int count = file.with_handle([&] { return read_some(file, offset, buffer, asked); });
+    if (count < 0) return count;
+    if (static_cast<size_t>(count) != asked) {
+      kiv_co_log(KIV_LOG_ERROR, "incomplete read: %d bytes out of %zu", count, asked);
+      return -KIV_ERR_STALE;
+    }
+    offset += asked;
+    buffer = buffer.subspan(asked);
+  }
+  return 0;
 }
 
 int read_from_gateway(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
@@ -51,13 +73,9 @@ int read_from_gateway(v2_file& file, uint64_t offset, std::span<std::byte> buffe
     }
     return 0;
   };
-  // On links that break early, the answers would keep each other from getting across.
-  const bool is_stable =
-      msr_session_can_carry(file.client.session, 2 * kJobs * orvel_get_read_size());
-  const size_t jobs = is_stable ? kJobs : 1;
   // The caller is one of the jobs.
   std::vector<kiv_co_ref> others;
-  for (size_t job = 1; job < jobs && job * orvel_get_read_size() < buffer.size(); ++job) {
+  for (size_t job = 1; job < kJobs && job * orvel_get_read_size() < buffer.size(); ++job) {
     others.push_back(kiv_co_create(kiv_co_ctx(), orvel_v2_file_pread_job_co));
     kiv_co_set_name(*others.back(), "%s.pread.%#jx:%zu", file.tag(), offset, buffer.size());
   }

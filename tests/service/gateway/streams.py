@@ -6,6 +6,7 @@ import struct
 
 from ..link import Breach, Hangup
 from . import codes, messages
+from .codes import Refusal
 from .upload import Upload
 
 _LAST = 0x80000000
@@ -79,8 +80,9 @@ def _read(call):
     offset, length = call.fields["offset"], call.fields["length"]
     if offset + length >= 2**64:
         raise Breach(f"a read of {length} bytes at {offset} wraps")
-    if call.settings["locked_reads"]:
-        store.require_lock_of(path, call.client_id)
+    refusal = call.settings["locked_reads"]
+    if refusal and not store.has_lock_of(path, call.client_id):
+        raise Refusal(codes.WRONG_LOCK if refusal is True else codes.from_scenario(refusal))
     with open(store.open_descriptor(path, os.O_RDONLY), "rb", buffering=0) as file:
         told = call.answer({"sample_size": call.settings["read_sample_size"]})
         left_in_file = max(0, os.fstat(file.fileno()).st_size - offset)
