@@ -63,6 +63,7 @@ void GlobalOptions::SetHttpsOptions(Handle& handle) {
     handle.Set(CURLOPT_CAPATH, kNoText);
     handle.Set(CURLOPT_SSL_CTX_FUNCTION, ssl_ctx_callback);
     handle.Set(CURLOPT_SSL_CTX_DATA, provided);
+    handle.BlameSystemStore();
   } else if (!ca_file_.empty()) {
     handle.Set(CURLOPT_CAINFO, ca_file_);
     handle.Set(CURLOPT_CAPATH, kNoText);

@@ -29,7 +29,8 @@ class GlobalOptions {
   // libcurl's built-in ones are.
   void SetCACertificatesLocation(std::string path) { ca_file_ = std::move(path); }
 
-  // The provider's authorities are trusted, and no others, whatever file was named. The first
+  // The provider's authorities, such as the system's, are trusted, and no others, whatever file was
+  // named. The first
   // request asks it; if it throws, that request fails and the next asks again.
   void SetCustomCACertificates(CaProvider provider);
 
