@@ -16,6 +16,7 @@
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/utils.h"
 #include "trelvik/network/account/account_server.h"
+#include "trelvik/network/account/errors.h"
 #include "trelvik/network/registration/registration_server.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/tool/console/messages.h"
@@ -41,6 +42,17 @@ std::unique_ptr<Backup::Online::AccountServer> GetAccountServer(
       GetFactoryWithSystemCert(proxy)->Create(address, identity), ConvertToUtf8(uri.Path())));
 }
 
+// The account server knows nothing of one-time codes. So what it says of a login that has just
+// proved right, code and all, would only mislead.
+void ThrowIfRefused(const Common::Error& error, const Login& login) {
+  if (!login.TwoFactor || !error.Find(Backup::Online::kBadCredentials)) {
+    Common::ThrowIfFailed(error);
+    return;
+  }
+  Logging::LogError(Logging::kDebug, error);
+  throw Common::Error(LINE_TAG, error.Code(), TEXT_TOOL_ACCOUNT_SERVER_TAKES_NO_CODE);
+}
+
 UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
                               const Network::HttpProxySettings& proxy) {
   UserToken token;
@@ -50,7 +62,7 @@ UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
     Log(LOG_TAG, kInformation, "Connection to RPC server '%s' with '%s'", url.c_str(),
         user.c_str());
     Log(LOG_TAG, kInformation, "GetRedirect for %s ...", user.c_str());
-    Common::ThrowIfFailed(server->GetRedirect(login.Credentials, {}, token));
+    ThrowIfRefused(server->GetRedirect(login.Credentials, {}, token), login);
   } else {
     const auto server = GetAccountServer(url, login.Token, proxy);
     Log(LOG_TAG, kInformation, "Connection to RPC server '%s' with token", url.c_str());
