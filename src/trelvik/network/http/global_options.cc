@@ -38,8 +38,6 @@ void SetEncoded(Handle& handle, CURLoption option, const std::string& text) {
 
 }  // namespace
 
-GlobalOptions::~GlobalOptions() { Common::Wipe(proxy_.Password); }
-
 void GlobalOptions::SetCustomCACertificates(CaProvider provider) {
   const std::lock_guard lock(mutex_);
   provider_ = std::move(provider);

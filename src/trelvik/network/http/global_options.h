@@ -18,8 +18,6 @@ class GlobalOptions {
  public:
   using CaProvider = std::function<CaCertificates()>;
 
-  ~GlobalOptions();
-
   // Whether the certificate must name the server; off at first.
   void SetVerifyHost(bool on) { verify_host_ = on; }
   // Whether a trusted authority must have issued it; on at first.

@@ -77,7 +77,7 @@ class SslConnection::Session {
 
 SslConnection::SslConnection(Endpoint endpoint) : endpoint_(std::move(endpoint)) {}
 
-SslConnection::~SslConnection() { Common::Wipe(endpoint_.Proxy.Password); }
+SslConnection::~SslConnection() = default;
 
 void SslConnection::Connect() {
   Disconnect();

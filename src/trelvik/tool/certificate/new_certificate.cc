@@ -14,7 +14,6 @@
 #include "trelvik/file/check_file_object.h"
 #include "trelvik/file/memory_file.h"
 #include "trelvik/file/os_files.h"
-#include "trelvik/file/utils.h"
 #include "trelvik/network/account/account_server.h"
 #include "trelvik/network/account/errors.h"
 #include "trelvik/network/registration/registration_server.h"
@@ -75,18 +74,18 @@ UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
 
 // An older file goes first: it may have a wider mode, or be open in somebody else's hands. So may
 // one that another user of the folder makes in that moment, which ends the export.
-void ExportPrivateFile(rio_file& content, rio_dir& dir, Common::StringView name) {
+void ExportPrivateFile(Common::MemoryFile& content, rio_dir& dir, Common::StringView name) {
   constexpr file_access_internals kOwnerOnly{
       .UnixMode = 0600, .FollowsLink = false, .MustBeNew = true};
   dir.Remove(name);
   if (dir.last_error.Code() != kFileNotFound) Common::ThrowIfFailed(dir.TakeError());
   const auto file = dir.Create(name, lock_mode::whole_file, &kOwnerOnly);
   FileUtils::CheckFileObject(LINE_TAG, file.get(), dir);
-  content.Rewind();
-  Common::ThrowIfFailed(SimpleCopyFile(&content, file.get()));
+  file->Write(content.GetData(), content.Size());
+  FileUtils::CheckFileObject(LINE_TAG, *file);
 }
 
-void ExportOnRequest(rio_file& first, rio_file& second) {
+void ExportOnRequest(Common::MemoryFile& first, Common::MemoryFile& second) {
   const Common::String path = Common::GetEnvVariable(Common::Widen(kExportVariable));
   if (path.empty()) return;
   std::cout << "!!!! Enviroment variable " << kExportVariable << " is set. !!!!" << std::endl;
