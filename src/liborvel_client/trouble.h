@@ -16,7 +16,8 @@ enum class orvel_step {
   connecting,  // Resolving and TCP: to the proxy, if there is one.
   proxy,
   tls,
-  certificate,  // The gateway's.
+  own_certificate,  // This machine refuses to use it.
+  certificate,      // The gateway's.
   handshake,
   // A request.
   answer,   // The link broke.

@@ -5,6 +5,7 @@
 #include "liborvel_client/connect/establish.h"
 #include "liborvel_client/utils.h"
 #include "tests/storage/testing/storage_test_base.h"
+#include "tests/support/temp_dir.h"
 
 namespace {
 
@@ -245,6 +246,26 @@ TEST_P(ConnectingInBoth, ARefusedCertificateIsToldAsWhatItIs) {
       EXPECT_LT(watch.Seconds(), kSoonSeconds);
     }
   }
+}
+
+// As agents have it that registered years ago.
+TEST_P(ConnectingInBoth, ACertificateThatThisMachineItselfRefusesIsRenewed) {
+  const TestSupport::TempDir folder;
+  const std::string weak = folder / "weak.pem";
+  const std::string command =
+      "openssl req -x509 -nodes -subj '/CN=1#alice' -newkey rsa:1024 -keyout - 2>/dev/null >" + weak;
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  Start();
+  NewClient({.certificate = R"({"kind": "revoked"})"});
+  renewer_ = {.cure = [&](orvel_client* client) {
+    const bool is_first = renewer_.reasons.size() == 1;
+    return remote_orvel_client_load_auth_from_pem_file(
+        client, is_first ? weak : service_->ClientCertificate().Pem);
+  }};
+  InstallRenewer();
+  EXPECT_THAT(List("/"), ElementsAre("1"));
+  EXPECT_THAT(renewer_.reasons, ElementsAre(KIV_ERR_SSL_CERT_REVOKED, KIV_ERR_SSL_CERT_UNTRUSTED));
+  EXPECT_THAT(ClientLog(), HasSubstr("ee key too small"));
 }
 
 TEST_P(ConnectingInBoth, TenOperationsThatMeetARefusalCauseOneRenewal) {

@@ -2,9 +2,11 @@
 
 import base64
 import concurrent.futures
+import contextlib
 import dataclasses
 import fcntl
 import os
+import socket
 import subprocess
 import threading
 import time
@@ -199,6 +201,23 @@ def named(line):
     return add
 
 
+def captive_portal(address):
+    def answer(listener):
+        with contextlib.suppress(OSError):
+            while True:
+                client = listener.accept()[0]
+                client.recv(4096)
+                client.sendall(b"HTTP/1.1 400 Bad Request\r\n\r\n")
+                client.close()
+
+    def listen(machine):
+        listener = machine.enter_context(socket.create_server((address, 443)))
+        machine.callback(listener.shutdown, socket.SHUT_RDWR)  # ends the wait
+        threading.Thread(target=answer, args=[listener]).start()
+
+    return listen
+
+
 def unplugged(machine):
     """The card keeps its address. Only root's commands have the rights for that."""
     if os.geteuid() != 0:
@@ -219,6 +238,50 @@ def few_descriptors(machine):
     machine.program.chmod(0o700)
 
 
+def without_root_rights(machine):
+    """Root may read every file. Elsewhere the modes alone decide."""
+    if os.geteuid() != 0:
+        return
+    program = machine.program
+    machine.program = program.with_name("without_root_rights")
+    machine.program.write_text(
+        "#!/bin/sh\nexec setpriv --bounding-set=-dac_override,-dac_read_search "
+        f'"{program}" "$@"\n'
+    )
+    machine.program.chmod(0o700)
+
+
+def agent_of_somebody_else(machine):
+    machine.install_agent("a@b.c")
+    machine.application_support.joinpath("Tarvion/Registry/Selvane.config").chmod(0)
+    without_root_rights(machine)
+
+
+def make_certificate(machine, *options):
+    """Not the service's: this machine is to refuse it before any server sees it."""
+    command = ["openssl", "req", "-x509", "-nodes", "-subj", "/CN=1#alice", "-keyout", "-"]
+    made = subprocess.run([*command, *options], cwd=machine.folder, capture_output=True, check=True)
+    (machine.folder / "my.pem").write_bytes(made.stdout)
+
+
+def own_certificate(*key):
+    return lambda machine: make_certificate(machine, "-newkey", *key)
+
+
+def certificate_signed_with_sha1(machine):
+    # What a certificate has signed itself with does not count.
+    make_certificate(machine, "-newkey", "rsa:2048")
+    issued = ["-CA", "my.pem", "-CAkey", "my.pem", "-sha1"]
+    make_certificate(machine, "-newkey", "rsa:2048", *issued)
+
+
+def damaged_bundle(machine):
+    module = machine.program.with_name(machine.program.name + ".dat")
+    content = bytearray(module.read_bytes())
+    content[content.index(b"cert_bundle.pem") + 200] ^= 0xFF
+    module.write_bytes(content)
+
+
 def variable(name, value):
     return lambda machine: machine.environment.update({name: value})
 
@@ -233,6 +296,7 @@ UNREACHABLE = framed("Can't connect to some servers, see above error messages fo
 NO_CERTIFICATE = framed("No speetest done because agent is not installed and 2FA is enabled. …")
 PROXY_IGNORED = "The value of -x names no proxy, … Write it as -x=[user:password@]host[:port]…"
 CHECK_THE_CLOCK = "…Check this machine's clock, and whether a proxy or firewall opens …"
+BLOCKED = "Backups may fail: this machine cannot reach "
 ANY_UNBLOCKING = framed("… Please unblock …")
 
 PROXY = {"proxy": {"user": "gate", "password": "p0rt-cullis"}}
@@ -279,6 +343,10 @@ class CommandLine(Table, ToolTest):
             [PROXY_IGNORED + "The password cannot hold a ';'."], never=["…cullis…"],
             scenario={"proxy": {"user": "gate", "password": "p0rt;cullis"}},
             verify=lambda machine: "cullis" not in machine.log("cvt_curl.log")),
+        Run("nor is the address of a script", "-x=http://{proxy}:{proxy_port}/proxy.pac -c=none", 0,
+            [PROXY_IGNORED, HOSTS_ONLY], counters={"proxy.connections": 0}),
+        Run("a blank has cut the proxy off", "-x= gate:p0rt-cullis@{proxy} -c=none", 0,
+            ["-x= has no value: …", ASKED, HOSTS_ONLY], never=["…cullis…"], scenario=PROXY),
         Run("the way to write it works", "-x=http=gate:a=b@{proxy}:{proxy_port} -c=none", 0,
             [HOSTS_ONLY], never=[PROXY_IGNORED],
             scenario={"proxy": {"user": "gate", "password": "a=b"}}),
@@ -340,6 +408,9 @@ class Login(Table, ToolTest):
         Run("a DNS filter blocks the service", "-h=blocked.test", 4, [framed(POINTER)],
             prepare=named("0.0.0.0 blocked.test"), own_network=True,
             ends=["blocked.test resolves to 0.0.0.0, which is this machine itself"]),
+        Run("its name leads elsewhere", "-h=moved.test", 4, [framed(POINTER)],
+            prepare=named("127.0.9.77 moved.test"), own_network=True,
+            ends=["moved.test was looked up as 127.0.9.77", "hosts file"]),
         Run("it has only IPv6 addresses", "-h=six.test", 4, [framed(POINTER)],
             prepare=named("2001:db8::1 six.test"), own_network=True,
             ends=["six.test has only IPv6 addresses, and this machine has no route to them"]),
@@ -384,6 +455,12 @@ class Login(Table, ToolTest):
             counters={"data_centre.requests": 0}),
         Run("the host list is unavailable", "", 4, [framed("Can't connect to the host")],
             scenario=faults({"request": "hosts", "status": 503})),
+        Run("the service is too busy to ask for the code", "", 4, [framed("Can't connect to the host")],
+            never=["…credentials are invalid…"], ends=["no code was asked for", "HTTP status 429"],
+            login=SECOND_FACTOR, scenario=faults({"request": "login_check", "status": 429})),
+        Run("the program's authorities are damaged", "", 2, ["Error 0x4000d: …"],
+            ends=["The file cert_bundle.pem inside ", "trelvik.dat is damaged or missing"],
+            prepare=damaged_bundle),
         Run("the host list has a value of the wrong type", "", 2, ["| Caused by error 0x640004: …"],
             scenario=faults({"request": "hosts", "answer": {"port": []}})),
         Run("a second factor, with headers as HTTP/2 spells them", "-v -c=none", 0, [HOSTS_ONLY],
@@ -423,17 +500,26 @@ class Servers(Table, ToolTest):
             own_network=True),
         Run("a name that does not resolve", "-c=none", 0,
             ["ERROR: Can't resolve gone.example", "Check for gone.example:44445 (storage)...FAILED",
-             HOSTS_ONLY], never=[ANY_UNBLOCKING],
+             HOSTS_ONLY, BLOCKED + "gone.example:44445."], never=[ANY_UNBLOCKING],
             scenario={"extra_hosts": [{"host": "gone.example", "name": "storage", "port": 44445}]},
             own_network=True),
         Run("other servers that are dead", "-c=none", 0,
             ["Check connection to 127.0.0.1:81  using system certificate store...failed",
              framed("Can't connect to rpc server 127.0.0.1:81. "
                     "Please unblock 127.0.0.1:81 in firewall"),
-             framed("Can't connect to rpc server 127.0.0.1:82. …"), HOSTS_ONLY],
+             framed("Can't connect to rpc server 127.0.0.1:82. …"), HOSTS_ONLY,
+             BLOCKED + "127.0.0.1:81, 127.0.0.1:82."],
             never=["Check connection to 127.0.0.1:82 …"],
             scenario={"extra_hosts": [{"host": "127.0.0.1", "name": "Storage", "port": 81},
                                       {"host": "127.0.0.1", "name": "backup_server", "port": 82}]}),
+        Run("one that is blocked is also named behind the speed test's marks", "--all", 0,
+            [BLOCKED + "{storage2}:{storage2_port}.", "Exiting."],
+            leaves=[BLOCKED + "{storage2}:{storage2_port}.", "it was refused"],
+            scenario=alice() | {"storage": [{}, {"state": "dead"}]},
+            limits=Limits(patience=15, deadline=120, writing=1, reading=2)),
+        Run("and before the error of a run that fails later", "-c=None", 6,
+            [BLOCKED + "127.0.0.1:81.", "Error 0x640012: …"],
+            scenario={"extra_hosts": [{"host": "127.0.0.1", "name": "management", "port": 81}]}),
         Run("no storage host in the list", "", 4, ["…lists no storage server…", UNREACHABLE],
             scenario={"storage": []}),
         Run("the proxy refuses the storage port", "-x={proxy_url}", 4,
@@ -469,6 +555,10 @@ class Certificates(Table, ToolTest):
             never=["GetRedirect for …"], login=TOKEN),
         Run("auto, asked for despite a second factor", "-v -c=auto", 0,
             ["GetRedirect for bob@example.com ...", STORAGE_OPENED], login=SECOND_FACTOR),
+        Run("but the account server takes no code", "-c=auto", 2, ["2FA is enabled.", "Error …"],
+            never=["…Check the user name…"], ends=["takes no one-time code", "Use -c=local"],
+            login=SECOND_FACTOR,
+            scenario=faults({"request": "GetRedirect", "code": "BadCredentials"})),
         Run("auto uses the first of two", "", 0, [STORAGE_OPENED],
             scenario=issuing(certificate=["good", "revoked"])),
         Run("auto does not fall back on the second", "", 2, ["certificate revoked"],
@@ -485,6 +575,7 @@ class Certificates(Table, ToolTest):
             counters={"registration.CreateAccountCertificates": 10}),
         Run("auto needs the system's authorities for the account server", "", 2,
             ["Error 0x12700a7: …", "| Caused by error 0x226003c: …"], system_trust=False,
+            ends=["list of trusted authorities may be out of date"],
             counters={"rest.GetRedirect": 0}),
         Run("auto refuses a registration server with another's name", "", 2, ["Error 0x2720136: …"],
             scenario={"certificates": {"registration": "wrong_name"}},
@@ -501,6 +592,10 @@ class Certificates(Table, ToolTest):
             login=SECOND_FACTOR),
         Run("local, with an agent that has no account", "-c=local", 6,
             ["| Caused by error 0x64000d: …"], prepare=agent("")),
+        Run("local, with settings that only root may read", "-c=local", 6,
+            ["| Caused by error 0x64000d: …"], never=["…installed and registered?…"],
+            ends=["Selvane.config could not be read", "Run the tool as root"],
+            prepare=agent_of_somebody_else),
         Run("local, with an account name that leads out of the folder", "-c=local", 6,
             ["| Caused by error 0x64000d: …"], prepare=agent("../other")),
         Run("a file, with the program's authorities alone", "-v -c=my.pem", 0,
@@ -519,6 +614,19 @@ class Certificates(Table, ToolTest):
             prepare=file(kind="expired")),
         Run("a stranger's certificate", "-c=my.pem", 2,
             ["server doesn't trust our certificate (unknown ca)"], prepare=file(kind="stranger")),
+        *in_both_versions(
+            *(Run(f"an old certificate {how}", "-c=my.pem", 2,
+                  ["this machine refuses to use the certificate"], never=["Still waiting …"],
+                  ends=["OpenSSL refuses the client certificate: " + words], prepare=prepare,
+                  limits=Limits(patience=3, deadline=12, writing=60, reading=120))
+              for how, words, prepare in [
+                  ("with a short RSA key", "ee key too small", own_certificate("rsa:1024")),
+                  ("with a short EC key", "ee key too small",
+                   own_certificate("ec", "-pkeyopt", "ec_paramgen_curve:prime192v1")),
+                  ("signed with SHA-1", "ca md too weak", certificate_signed_with_sha1)])),
+        *(Run(f"a key of the kind {kind}", "-c=my.pem", 2, ["Error 0x303fc: …"],
+              ends=[f"Private keys of the kind {kind} are not supported."],
+              prepare=own_certificate(kind)) for kind in ("ED25519", "rsassaPss")),
     ]
 
 
@@ -634,7 +742,7 @@ class Strangers(Table, ToolTest):
             faults(gateway("dirlist", nth=3, answer={"name": STEERING})), files=["1/a"]),
         Run("a proxy password with a colon, and no tunnel to the registration server",
             "-v -x=gate:Sec:ret@{proxy}:{proxy_port}", 2,
-            ["…from {registration}:{registration_port} through proxy {proxy}:{proxy_port}: …",
+            ["…from {registration}:{registration_port} through proxy {proxy}:{proxy_port}; …",
              "| …status 403: it must allow CONNECT to port {registration_port}."],
             never=["…gate…"], leaves=["{registration}:{registration_port} through proxy"],
             scenario={"proxy": {"user": "gate", "password": "Sec:ret"}} |
@@ -697,10 +805,13 @@ class Waiting(Table, ToolTest):
     TLS_RESET = "The TLS handshake failed: …reset by peer…firewall"
     SILENCE = "The connection stands, but the answer has not come."
     PUT_OFF = "The server put the request off: "
+    NO_TUNNEL = "The proxy gave no answer to CONNECT."
     RUNS = [
         Run("port 443 is dropped", "-h={storage}", 4,
             [framed("Can't connect to {storage}:443. Please unblock {storage}:443 in firewall")],
-            scenario={"storage": [{"state": "silent", "port": 443}]}),
+            scenario={"storage": [{"state": "silent", "port": 443}]},
+            ends=["The variable https_proxy names a proxy", "-x"],
+            prepare=variable("https_proxy", "http://gate:p0rt@127.0.0.1:1")),
         Run("a redirect leads to a host that is dropped", "", 4,
             [framed("Can't connect to 127.0.9.21:8443. Please unblock 127.0.9.21:8443 in firewall")],
             never=["…unblock {rest}:…", "…t0ken…"],
@@ -743,6 +854,30 @@ class Waiting(Table, ToolTest):
                 scenario={"storage": [{"address": f"127.0.9.{31 + each}"} for each in range(4)]} |
                 faults(gateway("dirlist", address="127.0.9.32", code=NOT_PERMITTED),
                        gateway("dirlist", address="127.0.9.33", do="silence")), limits=SHORT)),
+        Run("a real proxy cannot reach the service", "-h={storage} -x={proxy_url}", 2,
+            ["Still waiting for {storage}:443 through proxy {proxy}:{proxy_port}. " + NO_TUNNEL + "…"],
+            ends=[NO_TUNNEL], limits=SHORT,
+            scenario={"storage": [{"state": "silent", "port": 443}],
+                      "proxy": {"program": "tinyproxy"}}),
+        Run("it cannot reach the server of a redirect", "-x={proxy_url}", 2,
+            ["Still waiting for 127.0.9.21:8443 through proxy…" + NO_TUNNEL + "…"], ends=[NO_TUNNEL],
+            scenario={"storage": [{}, {"address": "127.0.9.21", "port": 8443}]} |
+            faults({"request": "accounts", "status": 302,
+                    "headers": {"Location": "https://127.0.9.21:8443/"}},
+                   {"server": "proxy", "request": "gateway", "do": "silence"}), limits=SHORT),
+        Run("what was given for a proxy speaks HTTPS", "-h={storage} -x={rest}:443", 2, [],
+            ends=[NO_TUNNEL, "SOCKS or HTTPS"]),
+        Run("a filter resets TLS on port 443", "", 2, [],
+            ends=["The TLS handshake failed: Connection reset by peer", "in a browser first"],
+            scenario=faults({"server": "rest", "request": "connect", "delay": 1, "do": "reset"})),
+        Run("a captive portal answers without TLS", "-h=127.0.9.88", 2, [], own_network=True,
+            prepare=captive_portal("127.0.9.88"),
+            ends=["The TLS handshake failed: wrong version number", "in a browser first"]),
+        Run("a filter resets TLS on the registration port", "", 2, ["Getting certificates ..."],
+            ends=["{registration}:{registration_port}", "The TLS handshake failed: "],
+            limits=SHORT._replace(deadline=8),
+            scenario=faults({"server": "registration", "request": "connect", "delay": 1,
+                             "do": "reset"})),
         Run("port 443 is open, and silent", "", 2, ["| Caused by error 0x226001c: …"],
             never=[ANY_UNBLOCKING],
             scenario=faults({"server": "rest", "request": "connect", "do": "silence"})),
@@ -756,7 +891,7 @@ class Waiting(Table, ToolTest):
                 scenario=faults({"server": "proxy", "request": "gateway", "nth": 2, "times": 999,
                                  "status": 403})),
             Run("the proxy stops answering", "-x={proxy_url}", 2,
-                [waiting("The proxy gave no answer to CONNECT: "), "| The proxy gave no answer …"],
+                [waiting(NO_TUNNEL), f"| {NO_TUNNEL}…"],
                 scenario=faults({"server": "proxy", "request": "gateway", "nth": 2, "times": 999,
                                  "do": "silence"}), limits=SHORT),
             Run("nothing comes after TLS", "", 2,
@@ -795,9 +930,9 @@ class Interrupted(Table, ToolTest):
     UNSYNCED = alice() | {"gateway": {"sync": False}}
     RUNS = in_both_versions(
         Run("the storage vanishes", "", 2,
-            [waiting("Connecting failed: Connection refused."), DELETING,
+            [waiting("No connection to {storage}:{storage_port}: it was refused."), DELETING,
              "The test file TESTDATA.DAT could not be deleted…",
-             "| Connecting failed: Connection refused. …"],
+             "| No connection to {storage}:{storage_port}: it was refused. …"],
             scenario=UNSYNCED | faults(gateway("append", nth=1, do="stop")),
             files=["1/TESTDATA.DAT"], limits=Limits(3, deadline=20, writing=60, reading=120),
             verify=gave_up_within(2 * 20)),

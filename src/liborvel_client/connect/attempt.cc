@@ -163,9 +163,18 @@ int orvel_connect_attempt::start_tls(kiv_co_file& tls) {
     return error;
   }
   if (const orvel_credential& credential = client_.credential; credential.certificate) {
-    const int error =
-        kiv_ssl_socket_set_cert(tls, credential.certificate.get(), credential.key.get()).to_err();
-    if (error) return failed(KIV_LOG_ERROR, "connect_co, kiv_ssl_socket_set_cert err", error);
+    const kiv_sys_result result =
+        kiv_ssl_socket_set_cert(tls, credential.certificate.get(), credential.key.get());
+    if (result.failed()) {
+      // As with a key or a signature that was strong enough when the client registered. Only a new
+      // certificate helps, as with one that the gateway refuses.
+      if (!quiet_)
+        kiv_co_log(KIV_LOG_ERROR, "connect_co, kiv_ssl_socket_set_cert err: %i (%s)", result.raw(),
+                   kiv_ssl_socket_err_msg(tls));
+      trouble_.step = orvel_step::own_certificate;
+      trouble_.text = kiv_ssl_socket_err_msg(tls);
+      return -KIV_ERR_SSL_CERT_UNTRUSTED;
+    }
   }
   if (const int error = prepare_server_check(trust, tls)) return error;
   if (client_.renewal.renew && injects_fault("ssl err")) return -KIV_ERR_SSL_CERT_EXPIRED;

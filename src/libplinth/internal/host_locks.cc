@@ -8,6 +8,7 @@
 #include <string>
 
 #include "libplinth/internal/trace.h"
+#include "platform/missing_locks.h"
 #include "trelvik/core/debug/assertion.h"
 
 namespace LinuxEx {
@@ -77,7 +78,7 @@ void PosixFileObject::DoUnlockRegion(const FileRegion& region) const {
   const auto unlock_gap = [&](int64_t start, int64_t end) {
     if (start >= end) return;
     const int res = SysLockOp({start, end - start, region.OwnerFd}, LockType::kNone, false);
-    SAFE_ASSERT(res == 0);
+    SAFE_ASSERT(res == 0 || Platform::IsWithoutLocks(errno));
   };
 
   int64_t uncovered = region.Start;
@@ -105,7 +106,7 @@ int WindowsFileObjectNoRanges::SysLockOp(const FileRegion& region, LockType type
 void WindowsFileObjectNoRanges::DoUnlockRegion(const FileRegion& region) const {
   if (!IsWholeFile(region)) return;  // It was refused and never held.
   const int res = SysLockOp(region, LockType::kNone, false);
-  SAFE_ASSERT(res == 0);
+  SAFE_ASSERT(res == 0 || Platform::IsWithoutLocks(errno));
 }
 
 }  // namespace LinuxEx

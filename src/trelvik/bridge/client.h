@@ -54,6 +54,7 @@ class Client {
       NotTrusted = 2,
       QuotaExceeded = 3,
       ConnectionFailed = 4,
+      Unusable = 5,  // this machine refuses to use it
     };
 
     virtual ~CertificateStorage() = default;

@@ -5,6 +5,8 @@
 #include <new>
 #include <string>
 
+#include "trelvik/core/secret.h"
+
 namespace {
 
 // Stops at the ends of the range, so that no seek overflows back into the content.
@@ -14,8 +16,11 @@ int64_t Add(int64_t position, int64_t delta) {
   return delta > 0 ? INT64_MAX : INT64_MIN;
 }
 
+// It may hold a private key, so it leaves none of its bytes behind.
 class MemoryFileImpl final : public Common::MemoryFile {
  public:
+  ~MemoryFileImpl() override { Common::Wipe(data_); }
+
   const void* GetData() const override { return data_.empty() ? nullptr : data_.data(); }
   int64_t Size() override { return std::ssize(data_); }
 
@@ -52,6 +57,13 @@ class MemoryFileImpl final : public Common::MemoryFile {
 
  private:
   bool Resize(const Common::LineTag& tag, int64_t size) try {
+    if (static_cast<size_t>(size) > data_.capacity()) {
+      std::string larger;
+      larger.reserve(std::max<size_t>(size, 2 * data_.capacity()));
+      larger.append(data_);
+      data_.swap(larger);
+      Common::Wipe(larger);
+    }
     data_.resize(size);
     return true;
   } catch (const std::bad_alloc&) {

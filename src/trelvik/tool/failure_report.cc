@@ -148,6 +148,13 @@ ExitStatus ReportLackOfDescriptors(int error) {
   return ExitStatus::Failure;
 }
 
+ExitStatus ReportTightLimit(OwnLimit limit) {
+  const Common::String text =
+      FormatString(limit == OwnLimit::Threads ? TEXT_TOOL_NO_THREADS : TEXT_TOOL_NO_MEMORY);
+  std::cout << Common::ConvertToUtf8(text) << std::endl;
+  return ExitStatus::Failure;
+}
+
 ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy) {
   Logging::LogError(Logging::kError, error);
   PointToKnowledgeBase();

@@ -5,6 +5,7 @@
 
 #include "trelvik/core/error.h"
 #include "trelvik/network/sockets/proxy_settings.h"
+#include "trelvik/tool/own_limits.h"
 
 namespace Tool {
 
@@ -17,9 +18,10 @@ enum class ExitStatus {
   NoCertificate = 6,
 };
 
-// These two write to standard output, since logging does not exist yet.
+// These write to standard output, since logging does not exist yet.
 ExitStatus ReportParseFailure(const Common::Error& error);
 ExitStatus ReportLackOfDescriptors(int error);
+ExitStatus ReportTightLimit(OwnLimit limit);
 
 // What an error and its causes say, each line once: without the codes and places that go with it in
 // the log, and push it off a screen of 24 lines.

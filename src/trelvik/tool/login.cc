@@ -26,6 +26,12 @@ bool IsHttps(std::string_view url) { return Common::ToLowerAscii(url).starts_wit
 
 }  // namespace
 
+void Login::Forget() {
+  Credentials = {};
+  Common::Wipe(Token.AccessToken);
+  Client.reset();
+}
+
 Http::ServerAddress GetServerAddress(const std::string& text) {
   return Sorn::MakeServerAddress(Sorn::FixUri(text));
 }

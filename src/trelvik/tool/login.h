@@ -20,6 +20,9 @@ struct Route {
 
 // Who the user has proved to be: by credentials, or by a token that is not empty.
 struct Login {
+  // Ends the session, and wipes all secrets.
+  void Forget();
+
   Common::Credentials Credentials;
   Http::IdpToken::TokenInfo Token;
   bool TwoFactor = false;

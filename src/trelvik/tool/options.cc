@@ -69,6 +69,8 @@ std::string_view ChooseProxyEntry(std::string_view list) {
   return http.empty() ? plain : http;
 }
 
+bool IsKeyword(std::string_view token) { return token.starts_with('-') || token.starts_with('/'); }
+
 void ReadProxyServer(std::string_view server, Network::HttpProxySettings& settings) {
   const size_t colon = server.find_last_of(":]");
   const bool has_port = colon != kNowhere && server[colon] == ':';
@@ -76,6 +78,23 @@ void ReadProxyServer(std::string_view server, Network::HttpProxySettings& settin
   if (!has_port) return;
   const std::string digits(server.substr(colon + 1));
   settings.Port = static_cast<uint16_t>(std::strtol(digits.c_str(), nullptr, 10));
+}
+
+// Whether a path follows the host, as in that of a configuration script: "host/proxy.pac".
+bool HasPath(std::string_view server) {
+  const size_t scheme = server.find("://");
+  return server.find('/', scheme == kNowhere ? 0 : scheme + 3) != kNowhere;
+}
+
+// As in "-x=": all that take a value have one letter.
+bool IsEmptyArgument(std::string_view token) {
+  return token.size() == 3 && IsKeyword(token) && (token[2] == '=' || token[2] == ':');
+}
+
+// Whether a word stands behind the token, as in "-x= proxy:3128".
+bool HasLostValue(std::span<const char* const> tokens, size_t index) {
+  return IsEmptyArgument(tokens[index]) && index + 1 < tokens.size() &&
+         !IsKeyword(tokens[index + 1]);
 }
 
 // An empty one, as a script with an unset variable gives it, counts as none.
@@ -114,6 +133,9 @@ Options ParseOptions(int argc, const char* const* argv) {
       .Help = line.IsOptionSpecified(kHelp),
       .AllStorage = line.IsOptionSpecified(kAllStorage),
   };
+  for (int i = 1; i < argc; ++i) {
+    if (HasLostValue(std::span(argv, argc), i)) options.EmptyArgument = argv[i];
+  }
   const Common::String proxy = line.GetNamedArgValue(kProxy, {});
   GetProxySettings(proxy, options.Proxy);
   options.ProxyIgnored = options.Proxy.Host.empty() && !proxy.empty();
@@ -125,12 +147,16 @@ Options ParseOptions(int argc, const char* const* argv) {
 void HideSecrets(int argc, char** argv) {
   constexpr size_t kValueStart = 3;  // as in "-x=value"
   constexpr std::string_view kSecretArguments = "xtp";
+  const auto hide = [](char* text) { std::memset(text, '*', std::strlen(text)); };
+  for (int i = 1; i < argc; ++i) {
+    if (HasLostValue(std::span(argv, argc), i)) hide(argv[i + 1]);
+  }
   for (char* argument : std::span(argv, argc)) {
     const std::string_view text = argument;
     if (text.size() <= kValueStart || (text[2] != '=' && text[2] != ':')) continue;
     const bool is_secret = kSecretArguments.find(text[1]) != kNowhere ||
                            (text[1] == 'h' && text.find('@') != kNowhere);
-    if (is_secret) std::memset(argument + kValueStart, '*', text.size() - kValueStart);
+    if (is_secret) hide(argument + kValueStart);
   }
 }
 
@@ -175,7 +201,7 @@ void GetProxySettings(Common::StringView text, Network::HttpProxySettings& setti
 
   const size_t at = entry.rfind('@');
   const std::string_view server = at == kNowhere ? entry : entry.substr(at + 1);
-  if (server.empty()) return;
+  if (server.empty() || HasPath(server)) return;
   ReadProxyServer(server, settings);
 
   const std::string_view login = at == kNowhere ? "" : entry.substr(0, at);

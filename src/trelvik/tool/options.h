@@ -16,6 +16,7 @@ struct Options {
   Network::HttpProxySettings Proxy;  // -x
   bool ProxyIgnored = false;         // -x has a value, which names no proxy
   bool ProxyLoginExposed = false;    // -x has a password and https://, which does not protect it
+  std::string EmptyArgument;         // one like "-x=", behind which a stray word stands
   bool PasswordGiven = false;        // -p, whose value is never used
   bool Verbose = false;              // -v
   bool V2Storage = false;            // -v2
@@ -27,7 +28,8 @@ struct Options {
 Options ParseOptions(int argc, const char* const* argv);
 
 // Overwrites the password of -x, the token of -t and whatever else is secret in the command line:
-// any user of the machine can read it in the list of processes.
+// any user of the machine can read it in the list of processes. So does a word that a blank has cut
+// off its argument.
 void HideSecrets(int argc, char** argv);
 
 // The usage text, on standard output.
@@ -35,7 +37,7 @@ void PrintHelp();
 
 // Reads "[protocol://][user:password@]proxyhost[:port]", or a list of such entries like
 // "http=a:81;https=b:82", into `settings`. What the text does not name stays as it was. A text
-// whose ';' may be part of a password names nothing.
+// whose ';' may be part of a password names nothing, nor does the address of a script.
 void GetProxySettings(Common::StringView text, Network::HttpProxySettings& settings);
 
 }  // namespace Tool

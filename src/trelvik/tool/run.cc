@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "trelvik/bridge/runtime/runtime.h"
+#include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/host/environment.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/time/iso_time_format.h"
@@ -13,6 +14,7 @@
 #include "trelvik/tool/descriptors.h"
 #include "trelvik/tool/failure_report.h"
 #include "trelvik/tool/options.h"
+#include "trelvik/tool/own_limits.h"
 #include "trelvik/tool/verification.h"
 
 namespace Tool {
@@ -39,6 +41,7 @@ void PrintPasswordWarning() {
 ExitStatus Run(const Options& options, const TimeLimits& limits) {
   PrintBanner();
   if (options.PasswordGiven) PrintPasswordWarning();
+  WarnOfLostValues(options);
   const Vornik::Runtime runtime;
   if (options.User.empty()) {
     Log(LOG_TAG, Logging::kError, "User is not specified\r\n");
@@ -80,6 +83,11 @@ ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
     return ExitStatus::Success;
   }
   if (const int error = SecureDescriptors()) return ReportLackOfDescriptors(error);
+  if (const OwnLimit limit = FindTightLimit(); limit != OwnLimit::None) {
+    return ReportTightLimit(limit);
+  }
+  // While the user types the password, the program may be replaced, and then finds them no more.
+  EnsureMessageFileLoaded();
   // The environment must not change once there are threads, and logging starts the first.
   if (options.V2Storage) Common::SetEnvVariable(u"ORVEL_FORCE_PROTO_V2", u"1");
   return RunWithLogging(options, limits);

@@ -1,6 +1,7 @@
 #include "trelvik/tool/verification.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "trelvik/config/resources/temporary_certificate_storage.h"
 #include "trelvik/core/secret.h"
@@ -48,7 +49,6 @@ void AnnounceOptions(const Options& options) {
     Log(LOG_TAG, kInformation, "Using proxy server %s:%d.", options.Proxy.Host.c_str(),
         options.Proxy.Port);
   }
-  if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
   if (options.ProxyLoginExposed) {
     Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_LOGIN_NOT_ENCRYPTED));
   }
@@ -63,14 +63,14 @@ Login LogIn(const Options& options, const Common::Credentials& credentials, cons
                                : LogInWithToken(data_centre, options.Token, route);
 }
 
-// Returns the storage addresses that answer; there is at least one.
-std::vector<Address> CheckServers(const Options& options, const Login& login) {
+// Throws unless a storage address and another one answer.
+Reachability CheckServers(const Options& options, const Login& login) {
   ServersVector servers = GetStorageServers(*login.Client);
   servers.push_back({options.Host, kWebRole, GetServerAddress(options.Host).Port});
   CheckConnectionToServersusingSystemStore(servers, options.Proxy);
-  const Reachability reachability = CheckConnectionToStorageServers(servers, options.Proxy);
+  Reachability reachability = CheckConnectionToStorageServers(servers, options.Proxy);
   RequireReachableServers(reachability, options.Proxy);
-  return reachability.Storage.Reachable;
+  return reachability;
 }
 
 // The account server takes no one-time code, so it cannot serve an account with a second factor.
@@ -116,32 +116,61 @@ void CheckAllStorage(const Network::CertificateObject& certificate,
       .SetCause(first_failure);
 }
 
+std::unique_ptr<Network::CertificateObject> GetCertificate(const Options& options,
+                                                           Common::StringView mode,
+                                                           const Login& login, const Route& route) {
+  return mode == kAutoCertificateMode ? GetCertificateObject(options.Host, login, route)
+                                      : GetCertificateObjectLocal(mode);
+}
+
 }  // namespace
 
+void WarnOfLostValues(const Options& options) {
+  if (!options.EmptyArgument.empty()) {
+    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_ARGUMENT_EMPTY, options.EmptyArgument));
+  }
+  if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
+}
+
 void Verify(const Options& options, const TimeLimits& limits) {
-  const Common::Credentials credentials = AskForCredentials(options);
+  Common::Credentials credentials = AskForCredentials(options);
   AnnounceOptions(options);
   const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);
   const Route route{bundle.GetPath(), options.Proxy};
   Log(LOG_TAG, kDebug, "Using certificate bundle location %s", route.CaPath.c_str());
 
   Login login = LogIn(options, credentials, route);
+  credentials = {};
   const Common::WipeOnExit wipe(login.Token.AccessToken);
-  const std::vector<Address> storage = CheckServers(options, login);
+  const Reachability reachability = CheckServers(options, login);
+  // Told at the very end, since the speed test pushes all of the above off the screen.
+  const Common::String blocked = NameBlockedServers(reachability, options.Proxy);
+  const auto sum_up = [&] {
+    WarnOfLostValues(options);
+    if (!blocked.empty()) Warn(LOG_TAG, blocked);
+  };
 
   const Common::StringView mode = ChooseCertificateMode(options, login);
   if (mode == kNoCertificateMode) {
     Log(LOG_TAG, Logging::kWarning, "Certificate checks are skipped");
+    sum_up();
     return;
   }
-  const auto certificate = mode == kAutoCertificateMode
-                               ? GetCertificateObject(options.Host, login, route)
-                               : GetCertificateObjectLocal(mode);
-  if (options.AllStorage) {
-    CheckAllStorage(*certificate, storage, route, limits);
-  } else {
-    CertificateBasedChecks(certificate->Clone(), storage.front(), route, limits);
+  try {
+    auto certificate = GetCertificate(options, mode, login, route);
+    // Nothing of it is needed for the storage, where a run spends most of its time.
+    login.Forget();
+    if (options.AllStorage) {
+      CheckAllStorage(*certificate, reachability.Storage.Reachable, route, limits);
+    } else {
+      CertificateBasedChecks(std::move(certificate), reachability.Storage.Reachable.front(), route,
+                             limits);
+    }
+  } catch (...) {
+    sum_up();
+    throw;
   }
+  sum_up();
   Log(LOG_TAG, kInformation, "Exiting.");
 }
 

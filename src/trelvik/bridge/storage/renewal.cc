@@ -20,9 +20,12 @@ bool IsConnectionFailure(kiv_err reason) {
   return reason == KIV_ERR_NET || reason == KIV_ERR_RESOLVE || reason == KIV_ERR_SSL;
 }
 
-RenewReason ToRenewReason(kiv_err reason) {
+RenewReason ToRenewReason(const orvel_client* client, kiv_err reason) {
   if (reason == KIV_ERR_SSL_CERT_REVOKED) return RenewReason::Revoked;
-  return reason == KIV_ERR_SSL_CERT_UNTRUSTED ? RenewReason::NotTrusted : RenewReason::Expired;
+  if (reason != KIV_ERR_SSL_CERT_UNTRUSTED) return RenewReason::Expired;
+  const orvel_trouble trouble = remote_orvel_client_get_trouble(client, {});
+  return trouble.step == orvel_step::own_certificate ? RenewReason::Unusable
+                                                     : RenewReason::NotTrusted;
 }
 
 std::string ToText(const std::shared_ptr<EndpointConfig>& endpoint) {
@@ -65,7 +68,7 @@ int Renewal::Renew(orvel_client* client, kiv_err reason) noexcept {
     if (IsConnectionFailure(reason)) {
       FollowFrontEnd(client);
     } else {
-      Load(client, NextCertificate(reason).get());
+      Load(client, NextCertificate(client, reason).get());
     }
     uncured_reason_ = KIV_ERR_OK;
     return 0;
@@ -87,10 +90,11 @@ void Renewal::FollowFrontEnd(orvel_client* client) {
   remote_orvel_client_set_sni_host(client, std::nullopt);
 }
 
-std::unique_ptr<Network::CertificateObject> Renewal::NextCertificate(kiv_err reason) {
+std::unique_ptr<Network::CertificateObject> Renewal::NextCertificate(const orvel_client* client,
+                                                                     kiv_err reason) {
   if (reason == kFirstLoad && !std::exchange(first_load_tried_, true)) return certificates_->Get();
   certificates_->GetVuzEndpoint(true);
-  return certificates_->Renew(ToRenewReason(reason));
+  return certificates_->Renew(ToRenewReason(client, reason));
 }
 
 }  // namespace OrvelStorage

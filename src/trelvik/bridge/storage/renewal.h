@@ -29,7 +29,8 @@ class Renewal {
 
   int Renew(orvel_client* client, kiv_err reason) noexcept;
   void FollowFrontEnd(orvel_client* client);
-  std::unique_ptr<Network::CertificateObject> NextCertificate(kiv_err reason);
+  std::unique_ptr<Network::CertificateObject> NextCertificate(const orvel_client* client,
+                                                              kiv_err reason);
 
   std::unique_ptr<Client::CertificateStorage> certificates_;
   bool first_load_tried_ = false;

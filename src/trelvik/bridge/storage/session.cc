@@ -45,17 +45,17 @@ Session::Session(const EndpointConfig& server,
                  std::unique_ptr<Client::CertificateStorage> certificates, const Settings& settings)
     : route_(Network::DescribeRoute(Network::JoinHostAndPort(server.Host, server.Port),
                                     settings.Proxy)),
-      port_(server.Port),
-      has_proxy_(!settings.Proxy.Host.empty()),
+      server_(server),
+      proxy_{settings.Proxy.Host, settings.Proxy.Port},
       patience_(settings.Patience),
       on_waiting_(settings.OnWaiting),
       timeouts_(TimeoutsFor(settings)),
       client_(remote_orvel_client_alloc(&Vornik::DefaultProcess()), remote_orvel_client_put) {
   remote_orvel_client_set_host(client_.get(), Network::JoinHostAndPort(server.Host, server.Port));
-  if (!settings.ServerName.empty()) SetServerName(client_.get(), settings.ServerName, port_);
+  if (!settings.ServerName.empty()) SetServerName(client_.get(), settings.ServerName, server.Port);
   remote_orvel_client_set_ca_file(client_.get(), settings.CaPath);
   remote_orvel_client_set_ident(client_.get(), "trelvik", 1, 0, 0);
-  if (has_proxy_) SetProxy(client_.get(), settings.Proxy);
+  if (!proxy_.Host.empty()) SetProxy(client_.get(), settings.Proxy);
   renewal_ = &Renewal::Install(client_.get(), std::move(certificates));
 }
 
@@ -81,6 +81,11 @@ Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
   auto number = static_cast<kiv_err>(-result);
   const kiv_err uncured = renewal_->UncuredReason();
   if (number == KIV_ERR_NOT_SUPPORTED && uncured != KIV_ERR_OK) number = uncured;
+  const orvel_trouble trouble = remote_orvel_client_get_trouble(client_.get(), notice.Start());
+  // The number blames the server, which has not even been asked.
+  if (trouble.step == orvel_step::own_certificate) {
+    return ConvertError(tag, number, otherwise, ExplainTrouble(trouble, server_, proxy_), details);
+  }
   Common::String text = ExplainFailure(number, route_, orvel_gateway_lacks_v2(client_.get()));
   if (is_out_of_time || number == KIV_ERR_SSL_SERVER_CERT)
     text += u'\n' + FindCause(notice.Start());
@@ -88,7 +93,7 @@ Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
 }
 
 Common::String Session::FindCause(std::chrono::steady_clock::time_point since) const {
-  return ExplainTrouble(remote_orvel_client_get_trouble(client_.get(), since), port_, has_proxy_);
+  return ExplainTrouble(remote_orvel_client_get_trouble(client_.get(), since), server_, proxy_);
 }
 
 }  // namespace OrvelStorage

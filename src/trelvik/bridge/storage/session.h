@@ -39,8 +39,8 @@ class Session {
   Common::String FindCause(std::chrono::steady_clock::time_point since) const;
 
   Common::String route_;  // the server and the proxy, for the user
-  uint32_t port_;
-  bool has_proxy_;
+  const EndpointConfig server_;
+  const Network::HttpProxySettings proxy_;  // without the login
   uint32_t patience_;
   NoticeHandler on_waiting_;
   ar_io_orvel_timeouts timeouts_;

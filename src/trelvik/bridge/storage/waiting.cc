@@ -5,6 +5,7 @@
 #include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/sockets/host_text.h"
 #include "trelvik/network/sockets/own_failure.h"
 #include "trelvik/network/sockets/route_text.h"
 
@@ -27,7 +28,8 @@ Common::String DescribeTime(WaitingNotice::Duration time) {
 
 }  // namespace
 
-Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool has_proxy) {
+Common::String ExplainTrouble(const orvel_trouble& trouble, const EndpointConfig& server,
+                              const Network::HttpProxySettings& proxy) {
   const std::string met = Common::ReplaceControlCharacters(trouble.text);
   switch (trouble.step) {
     case orvel_step::none:
@@ -36,21 +38,25 @@ Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool 
       if (Network::IsOwnFailure(trouble.connect_errno)) {
         return FormatString(TEXT_ORVELSTORAGE_CAUSE_OWN, met);
       }
-      return FormatString(has_proxy ? TEXT_ORVELSTORAGE_CAUSE_CONNECTING_TO_PROXY
-                                    : TEXT_ORVELSTORAGE_CAUSE_CONNECTING,
-                          met);
+      if (trouble.connect_errno == 0) {
+        return Network::ExplainUnresolved(proxy.Host.empty() ? server.Host : proxy.Host, proxy);
+      }
+      return Network::ExplainNoConnection(
+          trouble.connect_errno, Network::JoinHostAndPort(server.Host, server.Port), proxy);
     case orvel_step::proxy:
-      if (trouble.proxy_status == 0) return FormatString(TEXT_ORVELSTORAGE_CAUSE_PROXY, met);
-      return Network::ExplainProxyRefusal(trouble.proxy_status, port);
+      if (trouble.proxy_status == 0) return FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+      return Network::ExplainProxyRefusal(trouble.proxy_status, server.Port);
     case orvel_step::tls:
-      return FormatString(TEXT_ORVELSTORAGE_CAUSE_TLS, met);
+      return FormatString(TEXT_NETWORK_TLS_FAILED, met);
+    case orvel_step::own_certificate:
+      return FormatString(TEXT_ORVELSTORAGE_CAUSE_OWN_CERTIFICATE, met);
     case orvel_step::certificate:
-      return FormatString(TEXT_ORVELSTORAGE_CAUSE_CERTIFICATE, met,
+      return FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, met,
                           GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));
     case orvel_step::handshake:
       return FormatString(TEXT_ORVELSTORAGE_CAUSE_GREETING, met);
     case orvel_step::answer:
-      return FormatString(TEXT_ORVELSTORAGE_CAUSE_ANSWER, met);
+      return FormatString(TEXT_NETWORK_LINK_BROKE, met);
     case orvel_step::lock:
       return FormatString(TEXT_ORVELSTORAGE_CAUSE_LOCK);
     case orvel_step::gateway:

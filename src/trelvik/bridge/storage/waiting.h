@@ -14,8 +14,9 @@
 // What the user is told about a call that takes long: its retries would look like a hang.
 namespace OrvelStorage {
 
-// What the client has met, at which step, and what usually causes that. `port` is the server's.
-Common::String ExplainTrouble(const orvel_trouble& trouble, uint32_t port, bool has_proxy);
+// What the client has met on the way to that server, at which step, and what usually causes that.
+Common::String ExplainTrouble(const orvel_trouble& trouble, const EndpointConfig& server,
+                              const Network::HttpProxySettings& proxy);
 
 // Lives as long as one call. Once that has taken `patience`, it gives a notice with the cause and
 // the time left, and again whenever the cause changes.

@@ -12,8 +12,8 @@ TEST(Waiting, NoFirewallIsBlamedForThisMachinesOwnFailure) {
   for (const auto& [error, blames_firewall] : {std::pair(EMFILE, false), {ECONNREFUSED, true}}) {
     const orvel_trouble trouble{.step = orvel_step::connecting, .connect_errno = error};
     const std::string text =
-        Common::ConvertToUtf8(OrvelStorage::ExplainTrouble(trouble, 1, /*has_proxy=*/false));
-    EXPECT_EQ(text.find("Usually a firewall blocks") != std::string::npos, blames_firewall) << text;
+        Common::ConvertToUtf8(OrvelStorage::ExplainTrouble(trouble, {"host", 1}, {}));
+    EXPECT_EQ(text.find("a firewall rejects it") != std::string::npos, blames_firewall) << text;
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include "platform/access_lists.h"
 #include "platform/extended_attributes.h"
+#include "platform/missing_locks.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/threads/thread.h"
@@ -36,13 +37,21 @@ bool Describe(StringView path, struct stat& status) {
 
 Error Unless(ErrorCode harmless, Error error) { return error.Code() == harmless ? Success : error; }
 
+int ErrnoOf(const Error& error) {
+  const Error cause = error.Find(kPosixError);
+  return cause ? static_cast<int>(cause.Head()->GetNumber("code")) : 0;
+}
+
 // The host looks for deadlocks between processes, not threads: two processes that each hold a lock
 // in one thread and wait for the other's in a second look like one. It is none, because a thread
 // never waits for a registry file while it holds another.
-bool IsSeemingDeadlock(const Error& error) {
-  const Error cause = error.Find(kPosixError);
-  return cause && cause.Head()->GetNumber("code") == EDEADLK;
+bool IsSeemingDeadlock(const Error& error) { return ErrnoOf(error) == EDEADLK; }
+
+// A save must not run into another, but whoever reads can go without the lock.
+bool MayBeIgnored(const Error& error, const ri_file&) {
+  return Platform::IsWithoutLocks(ErrnoOf(error));
 }
+bool MayBeIgnored(const Error&, const rio_file&) { return false; }
 
 }  // namespace
 
@@ -63,7 +72,7 @@ Error FileAccessor::OpenLocked(std::unique_ptr<File>& file, Open open) {
       Sleep(kLockPauseMs);
       continue;
     }
-    if (refusal) return refusal;
+    if (refusal && !MayBeIgnored(refusal, *opened)) return refusal;
     if (folder_->NameLeadsTo(name_, *opened)) {
       file = std::move(opened);
       return Success;

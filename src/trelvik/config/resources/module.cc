@@ -1,5 +1,7 @@
 #include "trelvik/config/resources/module.h"
 
+#include <fcntl.h>
+
 #include "platform/bundle_resources.h"
 #include "trelvik/config/resources/languages.h"
 #include "trelvik/core/host/module_path.h"
@@ -8,7 +10,7 @@
 #include "trelvik/core/threads/lock_guard.h"
 #include "trelvik/core/threads/mutex.h"
 #include "trelvik/file/file_error.h"
-#include "trelvik/file/os_files.h"
+#include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/zip/zip_file.h"
 
@@ -16,7 +18,10 @@ namespace ResourceApi {
 
 class ModuleHandle {
  public:
-  explicit ModuleHandle(std::unique_ptr<si_dir> archive) : archive_(std::move(archive)) {}
+  ModuleHandle(std::unique_ptr<si_dir> archive, std::string path)
+      : Path(std::move(path)), archive_(std::move(archive)) {}
+
+  const std::string Path;
 
   std::unique_ptr<si_file> Open(std::string_view name, std::optional<std::string_view> locale) {
     const Common::LockGuard lock(mutex_);
@@ -31,27 +36,27 @@ class ModuleHandle {
 
 namespace {
 
-constexpr Common::StringView kModuleExtension = u".dat";
+constexpr char kModuleExtension[] = ".dat";
 constexpr size_t kReadSize = 65536;
 
-Common::StringView WithoutExtension(Common::StringView path) {
-  const size_t last = path.find_last_of(u"./");
-  return last != path.npos && last != 0 && path[last] == u'.' ? path.substr(0, last) : path;
+std::string WithoutExtension(const std::string& path) {
+  const size_t last = path.find_last_of("./");
+  return last != path.npos && last != 0 && path[last] == '.' ? path.substr(0, last) : path;
 }
 
 // Whoever may read the module can lock it for as long as he likes, so we do without a refused lock.
-std::unique_ptr<ri_file> OpenFile(rio_dir& files, const Common::String& location) {
-  std::unique_ptr<ri_file> file = files.OpenI(location, lock_mode::whole_file);
+std::unique_ptr<ri_file> OpenFile(const std::string& path) {
+  posix_dir files("/");
+  std::unique_ptr<ri_file> file = files.Open(path, O_RDONLY, lock_mode::whole_file);
   if (file || files.last_error.Code() != kFileLockError) return file;
-  return files.OpenI(location, lock_mode::byte_ranges);
+  return files.Open(path, O_RDONLY, lock_mode::byte_ranges);
 }
 
 // A stranger's file is not even opened, as he could keep us waiting. But he may just have put it
 // there, so it counts what was opened.
-std::unique_ptr<ri_file> OpenUnlessStrangers(rio_dir& files, const Common::String& location) {
-  const std::string path = Common::ConvertToUtf8(location);
+std::unique_ptr<ri_file> OpenUnlessStrangers(const std::string& path) {
   if (Common::MayBeAStrangers(path)) return nullptr;
-  std::unique_ptr<ri_file> file = OpenFile(files, location);
+  std::unique_ptr<ri_file> file = OpenFile(path);
   const auto* opened = dynamic_cast<const posix_base_file*>(file.get());
   return opened && Common::MayBeAStrangers(path, opened->Descriptor()) ? nullptr : std::move(file);
 }
@@ -64,23 +69,25 @@ void CloseModule(ModuleHandle* module) { delete module; }
 
 void CloseFile(FileHandle* file) { delete file; }
 
-std::vector<Common::String> ModuleLocations(Common::StringView path) {
-  const Common::String beside = Common::String(WithoutExtension(path)).append(kModuleExtension);
-  const std::string name = Common::ConvertToUtf8(beside.substr(beside.rfind(u'/') + 1));
-  const std::string bundled = Platform::BundleResourcePath(DoGetExeFullPath(), name);
-  return {beside, Common::ConvertFromUtf8(bundled), Common::String(path)};
+std::vector<std::string> ModuleLocations(const std::string& path) {
+  const std::string beside = WithoutExtension(path) + kModuleExtension;
+  const std::string name = beside.substr(beside.rfind('/') + 1);
+  return {beside, Platform::BundleResourcePath(DoGetExeFullPath(), name), path};
 }
 
-ModulePtr OpenModule(Common::StringView path) {
+ModulePtr OpenModule(const std::string& path) {
   if (path.empty()) return nullptr;
-  const std::unique_ptr<rio_dir> files = OpenOSFiles();
-  for (const Common::String& location : ModuleLocations(path)) {
-    std::unique_ptr<ri_file> file = OpenUnlessStrangers(*files, location);
+  for (const std::string& location : ModuleLocations(path)) {
+    std::unique_ptr<ri_file> file = OpenUnlessStrangers(location);
     if (!file) continue;
     std::unique_ptr<si_dir> archive = OpenZipFile(std::move(file));
-    return ModulePtr(archive ? new ModuleHandle(std::move(archive)) : nullptr);
+    return ModulePtr(archive ? new ModuleHandle(std::move(archive), location) : nullptr);
   }
   return nullptr;
+}
+
+std::string GetModulePath(const ModuleHandle* module) {
+  return module != nullptr ? module->Path : std::string();
 }
 
 FilePtr OpenFile(ModuleHandle* module, std::string_view name,

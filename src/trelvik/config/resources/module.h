@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -30,12 +31,16 @@ struct Closer {
 using ModulePtr = std::unique_ptr<ModuleHandle, Closer>;
 using FilePtr = std::unique_ptr<FileHandle, Closer>;
 
-// Where the module of the program at `path` is looked for, in this order.
-std::vector<Common::String> ModuleLocations(Common::StringView path);
+// Where the module of the program at `path` is looked for, in this order. Paths are the system's
+// bytes here, since a folder's name need not be UTF-8.
+std::vector<std::string> ModuleLocations(const std::string& path);
 
 // Opens the first of those files that can be opened and is no stranger's
 // (trelvik/core/host/strangers_file.h); null when there is none, or when that is no zip archive.
-ModulePtr OpenModule(Common::StringView path);
+ModulePtr OpenModule(const std::string& path);
+
+// The path of the file that was opened; empty for null.
+std::string GetModulePath(const ModuleHandle* module);
 
 // Opens a file in the given locale or, without one, in the best language that has it.
 FilePtr OpenFile(ModuleHandle* module, std::string_view name,

@@ -23,7 +23,7 @@ class ResourceModule : public testing::Test {
  protected:
   ModulePtr Open(const std::string& archive) {
     WriteFile(dir_ / "tool.dat", archive);
-    return OpenModule(Common::ConvertFromUtf8(dir_ / "tool"));
+    return OpenModule(dir_ / "tool");
   }
 
   static std::string Text(const std::vector<uint8_t>& bytes) {
@@ -34,9 +34,9 @@ class ResourceModule : public testing::Test {
 };
 
 TEST_F(ResourceModule, IsNamedAfterItsProgram) {
-  EXPECT_EQ(ModuleLocations(u"/x/tool.exe").front(), u"/x/tool.dat");
-  EXPECT_EQ(ModuleLocations(u"dir.old/tool").front(), u"dir.old/tool.dat");
-  EXPECT_EQ(ModuleLocations(u".tool").front(), u".tool.dat");
+  EXPECT_EQ(ModuleLocations("/x/tool.exe").front(), "/x/tool.dat");
+  EXPECT_EQ(ModuleLocations("dir.old/tool").front(), "dir.old/tool.dat");
+  EXPECT_EQ(ModuleLocations(".tool").front(), ".tool.dat");
   EXPECT_EQ(Open(std::string(100, 'x')), nullptr);
 }
 
@@ -50,7 +50,7 @@ TEST_F(ResourceModule, NobodySlipsOneInWhileItIsOpened) {
     if (link(theirs.c_str(), wanted.c_str()) != 0 || unlink(wanted.c_str()) != 0) _exit(1);
   });
   for (int opening = 0; opening < 10'000; ++opening) {
-    ASSERT_EQ(OpenModule(Common::ConvertFromUtf8(dir_ / "tool")), nullptr);
+    ASSERT_EQ(OpenModule(dir_ / "tool"), nullptr);
   }
 }
 

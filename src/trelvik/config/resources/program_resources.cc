@@ -66,8 +66,7 @@ ResourceApi::XmlHandle* OpenStringResources(ResourceApi::ModuleHandle* module) {
 [[noreturn]] void GiveUp() {
   std::fprintf(stderr, "The program's texts (%s) are missing or damaged. Looked for them in:\n",
                kMessageFileName);
-  for (const auto& location : ResourceApi::ModuleLocations(FileUtils::GetFullPathOfExecutable())) {
-    const std::string path = Common::ConvertToUtf8(location);
+  for (const std::string& path : ResourceApi::ModuleLocations(DoGetExeFullPath())) {
     const bool strangers = Common::MayBeAStrangers(path);
     std::fprintf(stderr, "  %s%s\n", path.c_str(),
                  strangers ? " (another user may have written it)" : "");
@@ -106,7 +105,7 @@ ResourceApi::ModuleHandle* Common::GetResourceApiModule() {
 
   ResourceApi::ModuleHandle* published = program_module;
   if (published != nullptr) return published;
-  ResourceApi::ModulePtr opened = ResourceApi::OpenModule(FileUtils::GetFullPathOfExecutable());
+  ResourceApi::ModulePtr opened = ResourceApi::OpenModule(DoGetExeFullPath());
   return program_module.compare_exchange_strong(published, opened.get()) ? opened.release()
                                                                          : published;
 }

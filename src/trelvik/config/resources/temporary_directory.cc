@@ -2,6 +2,7 @@
 
 #include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/random/guid.h"
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/file_error.h"
@@ -24,6 +25,12 @@ Common::String UniqueName() {
   Common::Guid guid;
   if (!Common::CreateGuid(guid)) throw InternalError(LINE_TAG);
   return Common::Widen(Common::Guid2Text(guid));
+}
+
+Common::Error DamagedResource(const Common::LineTag& tag, Common::ErrorCode code,
+                              Common::StringView resource) {
+  const std::string module = ResourceApi::GetModulePath(Common::GetResourceApiModule());
+  return {tag, code, Core::FormatString(TEXT_RESOURCE_DAMAGED, resource, module)};
 }
 
 }  // namespace
@@ -66,12 +73,16 @@ Common::String TemporaryResources::ExtractAs(Common::StringView resource,
 
 void TemporaryResources::ExtractZipFile(Common::StringView resource, Common::StringView target) {
   const std::unique_ptr<si_file> source = ZipDataFileOpen(resource);
-  if (!source) throw InternalError(LINE_TAG);
+  if (!source) throw DamagedResource(LINE_TAG, kInternalError, resource);
   const std::string path = Common::ConvertToUtf8(GetPath().append(target));
   files_.push_back(std::make_unique<Common::Litter>(Common::Litter::Kind::File, path));
-  const std::unique_ptr<rio_file> copy = folder().Create(target, lock_mode::whole_file, nullptr);
+  // Nobody else works in this folder, and not every file system knows locks.
+  const std::unique_ptr<rio_file> copy = folder().Create(target, lock_mode::byte_ranges, nullptr);
   if (!copy) throw folder().TakeError();
   const Common::Error failure = SimpleCopyFile(source.get(), copy.get());
+  if (failure.Code() == kFileCorrupted) {
+    throw DamagedResource(LINE_TAG, kFileCorrupted, resource);
+  }
   // Alone, that error does not tell which disk is meant.
   if (failure.Code() == kFileDiskFull) throw FileError(LINE_TAG, kFileDiskFull, {{"path", path}});
   Common::ThrowIfFailed(failure);

@@ -11,6 +11,7 @@
 #include "libplinth/file_lock.h"
 #include "platform/file_control.h"
 #include "platform/held_entry.h"
+#include "platform/missing_locks.h"
 #include "platform/volume.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/posix/posix_file.h"
@@ -101,7 +102,11 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
     flags |= O_NONBLOCK | (writes ? LinuxEx::kOpenExclusiveLock : LinuxEx::kOpenSharedLock);
   }
 
-  const int fd = LinuxExOpen(path.c_str(), flags | O_CLOEXEC, static_cast<int>(mode));
+  int fd = LinuxExOpen(path.c_str(), flags | O_CLOEXEC, static_cast<int>(mode));
+  // Where nobody can lock, a reader goes without. A writer must know that he has the file alone.
+  if (fd < 0 && whole_file && !writes && Platform::IsWithoutLocks(errno)) {
+    fd = LinuxExOpen(path.c_str(), (flags & ~LinuxEx::kOpenSharedLock) | O_CLOEXEC, 0);
+  }
   if (fd < 0) {
     const int number = errno;
     if (number == ENOENT && !Platform::HasPathsOfHeld()) name = path.c_str();  // that is missing

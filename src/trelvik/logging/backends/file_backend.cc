@@ -29,8 +29,10 @@ void FileBackend::HandleEvent(LogEvent& event) {
 }
 
 bool FileBackend::Open() {
-  if (!IsInherited()) return file_.OpenOwn(GetPathName(), Config.Append);
-  if (!file_.OpenUnlocked(GetPathName())) return false;
+  const std::string path = GetPathName();
+  if (!(IsInherited() ? file_.OpenUnlocked(path) : file_.OpenOwn(path, Config.Append))) {
+    return false;
+  }
   is_locked_ = TryLock();
   return true;
 }

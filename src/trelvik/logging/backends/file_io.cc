@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/file_control.h"
+#include "platform/missing_locks.h"
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/paths.h"
@@ -123,14 +124,15 @@ void FileIo::Empty() {
 FileIo::Attempt FileIo::TryOpen(bool append) {
   UniqueFd file = OpenFile(path_, kLogFlags);
   if (!file) return Attempt::kOpenFailed;
-  if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) return Attempt::kLockFailed;
+  const bool locked = flock(file.Get(), LOCK_EX | LOCK_NB) == 0;
+  if (!locked && !Platform::IsWithoutLocks(errno)) return Attempt::kLockFailed;
   if (!StillNames(path_, file.Get())) {
     // The lock's last holder has rotated the file away since we opened it.
     errno = EWOULDBLOCK;
     return Attempt::kLockFailed;
   }
   // Only now is it sure that this is nobody's live log.
-  if (!append && !MakeEmpty(file.Get())) return Attempt::kOpenFailed;
+  if (!append && locked && !MakeEmpty(file.Get())) return Attempt::kOpenFailed;
   Take(std::move(file));
   return Attempt::kLocked;
 }
@@ -143,7 +145,7 @@ void FileIo::Take(UniqueFd file) {
 
 void FileIo::Close() {
   // A child between fork and exec shares the lock, so closing alone might not end it.
-  if (file_ && flock(file_.Get(), LOCK_UN) != 0) {
+  if (file_ && flock(file_.Get(), LOCK_UN) != 0 && !Platform::IsWithoutLocks(errno)) {
     PanicMessage("FileIo: flock(LOCK_UN) failed: %i", errno);
   }
   file_.Reset();

@@ -31,6 +31,7 @@ class FileIo : Common::NonCopyable {
 
   // Creates the file if need be and locks it, trying again for `timeout` milliseconds. Without
   // `append` it is then emptied. The file that is locked is the one that the path names by then.
+  // Where the file system knows no locks, it is opened without, and never emptied.
   bool Open(const std::string& path, bool append, uint32_t timeout = 0);
   // The same for a channel's own file, which only the first opening may empty.
   bool OpenOwn(const std::string& path, bool append);

@@ -6,6 +6,8 @@
 
 #include "trelvik/core/error.h"
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/network/errors.h"
 
 namespace Network {
@@ -53,7 +55,9 @@ KeyData::KeyType EVP2KeyType(int evp_key_type) {
   for (const Algorithm& algorithm : kAlgorithms) {
     if (algorithm.Evp == evp_key_type) return algorithm.Type;
   }
-  throw Common::Error(LINE_TAG, kUnknownKeyType);
+  const char* name = OBJ_nid2ln(evp_key_type);
+  throw Common::Error(LINE_TAG, kUnknownKeyType,
+                      Core::FormatString(TEXT_NETWORK_KEY_NOT_SUPPORTED, name ? name : ""));
 }
 
 }  // namespace Network

@@ -6,9 +6,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <system_error>
 
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
+#include "trelvik/core/text/trim.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
@@ -18,6 +20,7 @@
 #include "trelvik/network/http/header_line.h"
 #include "trelvik/network/http/reached_addresses.h"
 #include "trelvik/network/http/request_limits.h"
+#include "trelvik/network/sockets/address.h"
 #include "trelvik/network/sockets/host_text.h"
 #include "trelvik/network/sockets/own_failure.h"
 #include "trelvik/network/sockets/route_text.h"
@@ -59,6 +62,12 @@ std::string PartOf(CURLU* url, CURLUPart part, unsigned flags = 0) {
   return text;
 }
 
+std::string AddressText(const curl_sockaddr& from_libcurl) {
+  Socket::Address address{.Length = from_libcurl.addrlen};
+  std::memcpy(&address.Storage, &from_libcurl.addr, from_libcurl.addrlen);
+  return address.ToString();
+}
+
 CURL* MakeEasyHandle() {
   InitializeLibrary();
   if (CURL* easy = curl_easy_init()) return easy;
@@ -82,7 +91,6 @@ Handle::Handle() : easy_(MakeEasyHandle()), progress_(easy_) {
   Set(CURLOPT_WRITEFUNCTION, WriteCallback);
   Set(CURLOPT_HEADERFUNCTION, HeaderCallback);
   Set(CURLOPT_HEADERDATA, this);
-  Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocketCallback);
   Set(CURLOPT_OPENSOCKETDATA, this);
   Set(CURLOPT_XFERINFOFUNCTION, ProgressCallback);
@@ -137,6 +145,7 @@ CURLcode Handle::Perform(TransportResult& result) {
   result_ = CURLE_OK;
   has_socket_ = false;
   own_failure_ = 0;
+  tried_address_.clear();
   const CURLcode code = result_ = curl_easy_perform(easy_);
   if (code != CURLE_COULDNT_CONNECT) own_failure_ = 0;
   if (Network::IsOutOfResources(own_failure_)) return CURLE_FAILED_INIT;
@@ -177,7 +186,7 @@ void Handle::NoteSlowConnection() const {
 
 size_t Handle::HeaderCallback(char* data, size_t size, size_t count, void* self) try {
   Handle& handle = *static_cast<Handle*>(self);
-  handle.progress_.NoteHeader();
+  if (!handle.progress_.NoteHeader()) return size * count;
   handle.has_socket_ = false;  // for the server of a redirect
   StoreHeaderLine({data, size * count}, *handle.headers_);
   return size * count;
@@ -195,6 +204,8 @@ curl_socket_t Handle::OpenSocketCallback(void* self, curlsocktype, curl_sockaddr
     const int descriptor = socket(address->family, type, address->protocol);
     if (descriptor >= 0) {
       handle.has_socket_ = true;
+      handle.tried_address_ = AddressText(*address);
+      handle.progress_.NoteConnection(/*tunnelled=*/!handle.ProxyInUse().Host.empty());
       handle.own_failure_ = 0;
       return descriptor;
     }
@@ -244,9 +255,42 @@ Common::String Handle::DescribeRoute() const {
   return Network::DescribeRoute(Network::JoinHostAndPort(host, port), ProxyInUse());
 }
 
-Common::String Handle::WithAdvice(Common::String text, CURLcode failure) const {
-  const Common::String advice = ExplainFailure(failure);
-  return advice.empty() ? text : text + u'\n' + advice;
+Common::String Handle::DescribeFailure(CURLcode failure) const {
+  const Common::String reason = ExplainFailure(failure);
+  return Core::FormatString(TEXT_ERROR_HTTP_TRANSFER, DescribeRoute()) + u'\n' +
+         (reason.empty() ? Common::ConvertFromUtf8(ErrorText()) : reason);
+}
+
+// What was met, without libcurl's "Recv failure: " or "error:0A00010B:SSL routines::".
+std::string Handle::ShortErrorText() const {
+  std::string_view text = error_text_;
+  text = text.substr(0, text.find(" in connection to "));
+  // The peer has hung up.
+  if (text.ends_with("SSL_ERROR_SYSCALL")) return std::generic_category().message(ECONNRESET);
+  if (const size_t colon = text.rfind(':'); colon != text.npos) text.remove_prefix(colon + 1);
+  return Core::Trim(text);
+}
+
+Common::String Handle::ExplainBreak() const {
+  switch (progress_.GetStage()) {
+    case RequestProgress::Stage::Tunnelling:
+      return Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+    case RequestProgress::Stage::Answering:
+      return Core::FormatString(TEXT_NETWORK_LINK_BROKE, ShortErrorText());
+    default:
+      return Core::FormatString(TEXT_NETWORK_TLS_FAILED, ShortErrorText()) +
+             (ProxyInUse().Host.empty() ? DoubtAddress() : Common::String());
+  }
+}
+
+// Whoever has been led to a stranger by a wrong address would look at the firewall in vain.
+Common::String Handle::DoubtAddress() const {
+  const std::string name = FirstHop().Host;
+  if (own_failure_ != 0 || tried_address_.empty() || tried_address_ == name ||
+      Network::IsThisMachine(name)) {
+    return {};
+  }
+  return u'\n' + Core::FormatString(TEXT_NETWORK_WRONG_ADDRESS, name, tried_address_);
 }
 
 int Handle::WhyNotConnected() const {
@@ -265,18 +309,20 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
   const auto [host, port] = LastServer();
   const long proxy_status = InfoOrZero<long>(easy_, CURLINFO_HTTP_CONNECTCODE);
   if (proxy_status >= kMultipleChoices) return Network::ExplainProxyRefusal(proxy_status, port);
+  const bool is_direct = ProxyInUse().Host.empty();
   switch (failure) {
     case CURLE_COULDNT_RESOLVE_PROXY:
-      return Network::ExplainUnresolved(proxy_.Host);
+      return Network::ExplainUnresolved(proxy_.Host, proxy_);
     case CURLE_COULDNT_RESOLVE_HOST:
-      return Network::ExplainUnresolved(host);
+      return Network::ExplainUnresolved(host, {});
     case CURLE_COULDNT_CONNECT: {
-      if (ProxyInUse().Host.empty()) {
+      if (is_direct) {
         const Common::String misled = Network::ExplainAddresses(host, own_failure_ != 0);
         if (!misled.empty()) return misled;
       }
       return Network::ExplainNoConnection(WhyNotConnected(), Network::JoinHostAndPort(host, port),
-                                          ProxyInUse());
+                                          ProxyInUse()) +
+             DoubtAddress();
     }
     case CURLE_FAILED_INIT:
       if (own_failure_ == 0) return {};
@@ -284,9 +330,18 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
                                           ProxyInUse());
     case CURLE_OPERATION_TIMEDOUT:
       return progress_.Explain();
-    case CURLE_PEER_FAILED_VERIFICATION:
-      return Core::FormatString(TEXT_ORVELSTORAGE_CAUSE_CERTIFICATE, ErrorText(),
-                                GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));
+    case CURLE_SSL_CONNECT_ERROR:
+    case CURLE_GOT_NOTHING:
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+      return ExplainBreak();
+    case CURLE_PEER_FAILED_VERIFICATION: {
+      const auto advice =
+          GetTextFromMessageFile(blames_system_store_ ? TEXT_NETWORK_SYSTEM_STORE_ADVICE
+                                                      : TEXT_NETWORK_CERTIFICATE_ADVICE);
+      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(), advice) +
+             (is_direct ? DoubtAddress() : Common::String());
+    }
     case CURLE_UNSUPPORTED_PROTOCOL:
       if (InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) == 0) return {};
       return Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS);

@@ -41,6 +41,9 @@ class Handle : Common::NonCopyable {
   void SetProxy(const Network::HttpProxySettings& proxy);
   void ProxyAll();
 
+  // The server's certificate is held against the system's authorities, which may be out of date.
+  void BlameSystemStore() { blames_system_store_ = true; }
+
   // The body to send. It is borrowed until the transfer has ended.
   void SetBody(const std::string& body);
 
@@ -74,8 +77,9 @@ class Handle : Common::NonCopyable {
   // What libcurl had to say about the last transfer's failure; may be empty.
   const char* ErrorText() const { return error_text_; }
 
-  // `text`, and below it what is known of that failure of the last transfer and can be done.
-  Common::String WithAdvice(Common::String text, CURLcode failure) const;
+  // From whom no answer came, and below it what is known of that failure of the last transfer and
+  // can be done.
+  Common::String DescribeFailure(CURLcode failure) const;
 
   PerformanceMeters ReadPerformanceMeters() const;
 
@@ -92,17 +96,22 @@ class Handle : Common::NonCopyable {
   void NoteSlowConnection() const;
   int WhyNotConnected() const;  // as an errno
   Common::String ExplainFailure(CURLcode failure) const;
+  Common::String ExplainBreak() const;
+  Common::String DoubtAddress() const;
+  std::string ShortErrorText() const;
 
   CURL* easy_;
   std::string url_;
   uint32_t port_ = ServerAddress::kUnknownPort;
   Network::HttpProxySettings proxy_;  // without the login
   bool reaches_itself_directly_ = true;
+  bool blames_system_store_ = false;
   HeaderMap* headers_ = nullptr;  // of the running transfer
   RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
   bool has_socket_ = false;  // for the server that is asked now
   int own_failure_ = 0;      // why this machine could not begin the last transfer's connection
+  std::string tried_address_;  // of the last transfer's first hop
   char error_text_[CURL_ERROR_SIZE] = {};
   std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> addresses_{nullptr,
                                                                          curl_slist_free_all};

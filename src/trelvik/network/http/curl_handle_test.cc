@@ -29,7 +29,7 @@ TEST(CurlHandle, WithoutDescriptorsNoServerIsSaidToBeOutOfReach) {
     const CURLcode code = handle.Perform(result);
     setrlimit(RLIMIT_NOFILE, &usual);
     EXPECT_NE(code, CURLE_COULDNT_CONNECT) << spare;
-    const std::string advice = Common::ConvertToUtf8(handle.WithAdvice(u"", code));
+    const std::string advice = Common::ConvertToUtf8(handle.DescribeFailure(code));
     is_named |= advice.find("Too many open files") != std::string::npos;
   }
   EXPECT_TRUE(is_named);

@@ -38,8 +38,6 @@ void SetEncoded(Handle& handle, CURLoption option, const std::string& text) {
 
 }  // namespace
 
-GlobalOptions::~GlobalOptions() { Common::Wipe(proxy_.Password); }
-
 void GlobalOptions::SetCustomCACertificates(CaProvider provider) {
   const std::lock_guard lock(mutex_);
   provider_ = std::move(provider);
@@ -63,6 +61,7 @@ void GlobalOptions::SetHttpsOptions(Handle& handle) {
     handle.Set(CURLOPT_CAPATH, kNoText);
     handle.Set(CURLOPT_SSL_CTX_FUNCTION, ssl_ctx_callback);
     handle.Set(CURLOPT_SSL_CTX_DATA, provided);
+    handle.BlameSystemStore();
   } else if (!ca_file_.empty()) {
     handle.Set(CURLOPT_CAINFO, ca_file_);
     handle.Set(CURLOPT_CAPATH, kNoText);

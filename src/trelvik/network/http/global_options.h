@@ -18,8 +18,6 @@ class GlobalOptions {
  public:
   using CaProvider = std::function<CaCertificates()>;
 
-  ~GlobalOptions();
-
   // Whether the certificate must name the server; off at first.
   void SetVerifyHost(bool on) { verify_host_ = on; }
   // Whether a trusted authority must have issued it; on at first.
@@ -29,7 +27,8 @@ class GlobalOptions {
   // libcurl's built-in ones are.
   void SetCACertificatesLocation(std::string path) { ca_file_ = std::move(path); }
 
-  // The provider's authorities are trusted, and no others, whatever file was named. The first
+  // The provider's authorities, such as the system's, are trusted, and no others, whatever file was
+  // named. The first
   // request asks it; if it throws, that request fails and the next asks again.
   void SetCustomCACertificates(CaProvider provider);
 

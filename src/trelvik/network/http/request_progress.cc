@@ -12,7 +12,15 @@ namespace Http::Curl {
 void RequestProgress::Start() {
   start_ = Clock::now();
   answered_ = {};
+  awaits_tunnel_ = false;
   told_.reset();
+}
+
+bool RequestProgress::NoteHeader() {
+  awaits_tunnel_ = false;
+  if (GetStage() != Stage::Answering) return false;
+  answered_ = Read();
+  return true;
 }
 
 RequestProgress::Counts RequestProgress::Read() const {
@@ -27,7 +35,9 @@ RequestProgress::Counts RequestProgress::Read() const {
 RequestProgress::Stage RequestProgress::GetStage() const {
   const Counts now = Read();
   if (now.Redirects == answered_.Redirects || now.Ready > answered_.Ready) return Stage::Answering;
-  if (now.Connections > answered_.Connections) return Stage::Encrypting;
+  if (now.Connections > answered_.Connections) {
+    return awaits_tunnel_ ? Stage::Tunnelling : Stage::Encrypting;
+  }
   return now.Resolved > answered_.Resolved ? Stage::Connecting : Stage::Resolving;
 }
 
@@ -37,6 +47,8 @@ Common::String RequestProgress::Explain() const {
       return Core::FormatString(TEXT_HTTP_WAITS_FOR_NAME);
     case Stage::Connecting:
       return Core::FormatString(TEXT_HTTP_WAITS_FOR_CONNECTION);
+    case Stage::Tunnelling:
+      return Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
     case Stage::Encrypting:
       return Core::FormatString(TEXT_HTTP_WAITS_FOR_ENCRYPTION);
     case Stage::Answering:

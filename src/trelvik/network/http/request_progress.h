@@ -13,12 +13,15 @@ namespace Http::Curl {
 // called on the thread of the transfer, libcurl's callbacks included.
 class RequestProgress {
  public:
-  enum class Stage { Resolving, Connecting, Encrypting, Answering };
+  enum class Stage { Resolving, Connecting, Tunnelling, Encrypting, Answering };
 
   explicit RequestProgress(CURL* easy) : easy_(easy) {}
 
   void Start();
-  void NoteHeader() { answered_ = Read(); }
+  // A connection is begun. `tunnelled`: its first answer will be the proxy's, to CONNECT.
+  void NoteConnection(bool tunnelled) { awaits_tunnel_ = tunnelled; }
+  // Returns whether the header is the server's, and not the proxy's.
+  bool NoteHeader();
 
   Stage GetStage() const;
 
@@ -47,6 +50,7 @@ class RequestProgress {
   CURL* easy_;
   Clock::time_point start_;
   Counts answered_;  // when the last header came
+  bool awaits_tunnel_ = false;
   std::optional<Stage> told_;
 };
 

@@ -160,11 +160,10 @@ Common::Error RequestScope::MakeError(CURLcode result) const {
   const auto number = static_cast<uint16_t>(result);
   const Common::Error cause(LINE_TAG, Common::ErrorCode(kCurlErrorModule, number),
                             Common::ConvertFromUtf8(handle_.ErrorText()));
-  const Common::String text = Core::FormatString(TEXT_ERROR_HTTP_TRANSFER, handle_.DescribeRoute());
   const Handle::Server last = handle_.LastServer();
   const bool redirected = handle_.IsRedirected();
   const ServerAddress& server = transport_->Server;
-  return Common::Error(LINE_TAG, kTransferFailed, handle_.WithAdvice(text, result),
+  return Common::Error(LINE_TAG, kTransferFailed, handle_.DescribeFailure(result),
                        {{"requestType", method_name_},
                         {"uri", shown_url_},
                         {"host", redirected ? last.Host : Network::WithoutUsers(server.Url)},

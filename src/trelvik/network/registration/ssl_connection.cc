@@ -57,9 +57,7 @@ class SslConnection::Session {
     handle_.SetBody(body);
     Http::TransportResult result;
     if (const CURLcode failure = handle_.Perform(result); failure != CURLE_OK) {
-      const Common::String text = Core::FormatString(TEXT_ERROR_ORVELSTORAGE_REGSRV_NO_ANSWER,
-                                                     handle_.DescribeRoute(), handle_.ErrorText());
-      throw Common::Error(LINE_TAG, XmlRpc::kTransportError, handle_.WithAdvice(text, failure));
+      throw Common::Error(LINE_TAG, XmlRpc::kTransportError, handle_.DescribeFailure(failure));
     }
     if (result.Status != Http::kOk) {
       throw Common::Error(
@@ -79,7 +77,7 @@ class SslConnection::Session {
 
 SslConnection::SslConnection(Endpoint endpoint) : endpoint_(std::move(endpoint)) {}
 
-SslConnection::~SslConnection() { Common::Wipe(endpoint_.Proxy.Password); }
+SslConnection::~SslConnection() = default;
 
 void SslConnection::Connect() {
   Disconnect();

@@ -6,8 +6,10 @@
 
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/control_characters.h"
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/trim.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/network/http/curl_transport.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/url.h"
@@ -111,6 +113,7 @@ Http::IdpToken::TokenInfo SornApi::GetJWTTokenFromRegToken(const std::string& re
 bool SornApi::IsTOTPEnabled() {
   const Http::TransportResult result = Get("/api/1/login/");
   if (result.Status < Http::kBadRequest) KeepCookie(result);
+  login_status_ = result.Status;
   return result.Status == Http::kUnauthorized && AsksForSecondFactor(ParseJson(result.Body));
 }
 
@@ -133,6 +136,15 @@ void SornApi::SendTOTP(const std::string& code, const Common::Credentials& crede
 
 std::vector<UserHost> SornApi::GetHosts() {
   const Http::TransportResult result = Post("/api/1/users/self/hosts");
+  // Nobody was asked for a code, since the service was too busy to say that it wants one.
+  const bool was_unclear =
+      login_status_ >= Http::kBadRequest && login_status_ != Http::kUnauthorized;
+  if (was_unclear && result.Status == Http::kUnauthorized &&
+      AsksForSecondFactor(ParseJson(result.Body))) {
+    throw Common::Error(LINE_TAG, kServiceFailure,
+                        Core::FormatString(TEXT_HTTP_RESULT_SECOND_FACTOR_UNKNOWN, login_status_),
+                        {{"StatusCode", login_status_}});
+  }
   CheckCode(result, LINE_TAG);
   return ReadJson(LINE_TAG, ParseJson(result.Body), ReadHosts);
 }

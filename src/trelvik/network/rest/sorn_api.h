@@ -65,6 +65,7 @@ class SornApi {
 
   std::unique_ptr<Http::Transport> transport_;
   std::string cookie_;
+  int64_t login_status_ = 0;  // with which the credentials were answered
 };
 
 }  // namespace Sorn

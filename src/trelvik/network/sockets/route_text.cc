@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <system_error>
 
 #include "trelvik/core/text/format_string.h"
@@ -38,6 +39,18 @@ bool IsOwnAddress(const Socket::Address& address) {
   return text == "0.0.0.0" || text == "127.0.0.1" || text == "::" || text == "::1";
 }
 
+// For whoever has tried the direct way in vain although the environment names a proxy.
+Common::String HintAtProxy(const HttpProxySettings& proxy) {
+  if (!proxy.Host.empty()) return {};
+  for (const char* name : {"https_proxy", "HTTPS_PROXY", "http_proxy", "HTTP_PROXY"}) {
+    const char* value = std::getenv(name);
+    if (value != nullptr && *value != '\0') {
+      return u' ' + Core::FormatString(TEXT_NETWORK_TRY_PROXY, name);
+    }
+  }
+  return {};
+}
+
 int GetNumber(const Common::Error& failure, std::string_view field) {
   return static_cast<int>(failure.Head()->GetNumber(field));
 }
@@ -67,24 +80,27 @@ Common::String ExplainNoConnection(int error, std::string_view target,
       proxy.Host.empty()
           ? Common::ConvertFromUtf8(target)
           : Core::FormatString(TEXT_NETWORK_PROXY_AT, JoinHostAndPort(proxy.Host, proxy.Port));
-  if (error == ECONNREFUSED) return Core::FormatString(TEXT_NETWORK_REFUSED, peer);
-  if (error == ETIMEDOUT) return Core::FormatString(TEXT_NETWORK_NO_ANSWER, peer);
-  if (error == EHOSTUNREACH) return Core::FormatString(TEXT_NETWORK_REJECTED, peer);
+  const auto fail_on_the_way = [&](TextFromMessageFile text) {
+    return Core::FormatString(text, peer) + HintAtProxy(proxy);
+  };
+  if (error == ECONNREFUSED) return fail_on_the_way(TEXT_NETWORK_REFUSED);
+  if (error == ETIMEDOUT) return fail_on_the_way(TEXT_NETWORK_NO_ANSWER);
+  if (error == EHOSTUNREACH) return fail_on_the_way(TEXT_NETWORK_REJECTED);
   return Core::FormatString(
       IsOwnFailure(error) ? TextForOwnFailure(error) : TEXT_NETWORK_CANNOT_CONNECT, peer,
       std::generic_category().message(error));
 }
 
-Common::String ExplainUnresolved(std::string_view name) {
+Common::String ExplainUnresolved(std::string_view name, const HttpProxySettings& proxy) {
   const int error = FindOwnFailureToResolve();
-  if (error == 0) return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, name);
+  if (error == 0) return Core::FormatString(TEXT_NETWORK_CANNOT_RESOLVE, name) + HintAtProxy(proxy);
   if (error == ENETUNREACH) return Core::FormatString(TEXT_NETWORK_OFFLINE, name);
   return ExplainNoConnection(error, name, {});
 }
 
 Common::String ExplainFailure(const Common::Error& failure, std::string_view target, uint32_t port,
                               const HttpProxySettings& proxy) {
-  if (!failure) return ExplainUnresolved(target);
+  if (!failure) return ExplainUnresolved(target, proxy);
   if (const int status = GetNumber(failure, "proxyStatus")) {
     return ExplainProxyRefusal(status, port);
   }

@@ -27,8 +27,8 @@ Common::String ExplainNoConnection(int error, std::string_view target,
 Common::String ExplainFailure(const Common::Error& failure, std::string_view target, uint32_t port,
                               const HttpProxySettings& proxy);
 
-// The same for a name that has not been resolved.
-Common::String ExplainUnresolved(std::string_view name);
+// The same for a name that has not been resolved: the proxy's or, without one, a server's.
+Common::String ExplainUnresolved(std::string_view name, const HttpProxySettings& proxy);
 
 // A sentence on the addresses of a name that could not be reached, where they tell why: it leads to
 // this machine itself or, `lacks_route`, to IPv6 alone. Else empty.

@@ -1,12 +1,14 @@
 #include "trelvik/tool/certificate/local_certificate.h"
 
 #include "trelvik/bridge/certificate.h"
+#include "trelvik/config/registry/hives.h"
 #include "trelvik/config/registry/registry.h"
 #include "trelvik/core/debug/trace.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/os_files.h"
+#include "trelvik/file/os_path.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/network/account/certificates_folder.h"
 #include "trelvik/tool/errors.h"
@@ -23,11 +25,26 @@ constexpr StringView kAccountsKey = uR"(SOFTWARE\Tarvion\Selvane\Settings\Online
 constexpr StringView kAddressCacheKey =
     uR"(SOFTWARE\Tarvion\Selvane\Settings\OnlineBackup\VuzAddressCache\Default)";
 
+constexpr StringView kSettingsFile = u"Selvane.config";
+
 Error NoCertificate(Common::LineTag tag, const Error& cause) {
   return Error(tag, kNoCertificate, TEXT_SORN_API_ERROR_FAIL_GET_CERTIFICATE).SetCause(cause);
 }
 
+// A registry file that may not be read shows as an empty key.
+bool MayNotRead(StringView path) {
+  const auto files = OpenOSFiles();
+  return !files->OpenI(path, lock_mode::byte_ranges) &&
+         files->last_error.Code() == kFileAccessDenied;
+}
+
 Error NoAccount(Common::LineTag tag, StringView where, const Error& cause = {}) {
+  const String settings =
+      FileUtils::JoinPathOS(Common::Registry::DefaultFolders().System, kSettingsFile);
+  if (MayNotRead(settings)) {
+    const String text = Core::FormatString(TEXT_TOOL_AGENT_SETTINGS_UNREADABLE, settings);
+    return NoCertificate(tag, Error(tag, kNoAccountInRegistry, text));
+  }
   const String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_OPEN_TO_SUBKEY, where);
   return NoCertificate(tag, Error(tag, kNoAccountInRegistry, text).SetCause(cause));
 }

@@ -14,8 +14,8 @@
 #include "trelvik/file/check_file_object.h"
 #include "trelvik/file/memory_file.h"
 #include "trelvik/file/os_files.h"
-#include "trelvik/file/utils.h"
 #include "trelvik/network/account/account_server.h"
+#include "trelvik/network/account/errors.h"
 #include "trelvik/network/registration/registration_server.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/tool/console/messages.h"
@@ -41,6 +41,17 @@ std::unique_ptr<Backup::Online::AccountServer> GetAccountServer(
       GetFactoryWithSystemCert(proxy)->Create(address, identity), ConvertToUtf8(uri.Path())));
 }
 
+// The account server knows nothing of one-time codes. So what it says of a login that has just
+// proved right, code and all, would only mislead.
+void ThrowIfRefused(const Common::Error& error, const Login& login) {
+  if (!login.TwoFactor || !error.Find(Backup::Online::kBadCredentials)) {
+    Common::ThrowIfFailed(error);
+    return;
+  }
+  Logging::LogError(Logging::kDebug, error);
+  throw Common::Error(LINE_TAG, error.Code(), TEXT_TOOL_ACCOUNT_SERVER_TAKES_NO_CODE);
+}
+
 UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
                               const Network::HttpProxySettings& proxy) {
   UserToken token;
@@ -50,7 +61,7 @@ UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
     Log(LOG_TAG, kInformation, "Connection to RPC server '%s' with '%s'", url.c_str(),
         user.c_str());
     Log(LOG_TAG, kInformation, "GetRedirect for %s ...", user.c_str());
-    Common::ThrowIfFailed(server->GetRedirect(login.Credentials, {}, token));
+    ThrowIfRefused(server->GetRedirect(login.Credentials, {}, token), login);
   } else {
     const auto server = GetAccountServer(url, login.Token, proxy);
     Log(LOG_TAG, kInformation, "Connection to RPC server '%s' with token", url.c_str());
@@ -63,18 +74,18 @@ UserToken GetUserTokenFromRpc(const std::string& url, const Login& login,
 
 // An older file goes first: it may have a wider mode, or be open in somebody else's hands. So may
 // one that another user of the folder makes in that moment, which ends the export.
-void ExportPrivateFile(rio_file& content, rio_dir& dir, Common::StringView name) {
+void ExportPrivateFile(Common::MemoryFile& content, rio_dir& dir, Common::StringView name) {
   constexpr file_access_internals kOwnerOnly{
       .UnixMode = 0600, .FollowsLink = false, .MustBeNew = true};
   dir.Remove(name);
   if (dir.last_error.Code() != kFileNotFound) Common::ThrowIfFailed(dir.TakeError());
   const auto file = dir.Create(name, lock_mode::whole_file, &kOwnerOnly);
   FileUtils::CheckFileObject(LINE_TAG, file.get(), dir);
-  content.Rewind();
-  Common::ThrowIfFailed(SimpleCopyFile(&content, file.get()));
+  file->Write(content.GetData(), content.Size());
+  FileUtils::CheckFileObject(LINE_TAG, *file);
 }
 
-void ExportOnRequest(rio_file& first, rio_file& second) {
+void ExportOnRequest(Common::MemoryFile& first, Common::MemoryFile& second) {
   const Common::String path = Common::GetEnvVariable(Common::Widen(kExportVariable));
   if (path.empty()) return;
   std::cout << "!!!! Enviroment variable " << kExportVariable << " is set. !!!!" << std::endl;

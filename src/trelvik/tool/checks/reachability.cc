@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
@@ -123,28 +124,45 @@ void AddOnce(std::string& list, const std::string& server) {
   list += (list.empty() ? "" : separator) + server;
 }
 
-Common::String NameFailures(const Reachability& reachability,
+std::string NameWithPort(const Sorn::UserHost& server) {
+  return Network::JoinHostAndPort(NameToResolve(server), server.Port);
+}
+
+// Also with the address that was tried, since a name may have been looked up wrongly.
+std::string NameWithAddress(const Address& address) {
+  const bool has_address = !address.Host.empty() && !address.IsName;
+  const std::string server = NameWithPort(address.Server);
+  return has_address && address.Host != NameToResolve(address.Server)
+             ? server + " (" + address.Host + ")"
+             : server;
+}
+
+std::vector<Address> AllUnreachable(const Reachability& reachability) {
+  std::vector<Address> all = reachability.Storage.Unreachable;
+  const std::vector<Address>& other = reachability.Other.Unreachable;
+  all.insert(all.end(), other.begin(), other.end());
+  return all;
+}
+
+// `text` with the servers in it, and below it why they have failed.
+Common::String NameFailures(TextFromMessageFile text, const std::vector<Address>& failed,
                             const Network::HttpProxySettings& proxy) {
   std::string servers;
   std::vector<Failures> kinds;
-  for (const Addresses* role : {&reachability.Storage, &reachability.Other}) {
-    for (const Address& address : role->Unreachable) {
-      const uint32_t port = address.Server.Port;
-      const std::string server = Network::JoinHostAndPort(NameToResolve(address.Server), port);
-      const Common::String reason = Explain(address, {}, proxy);
-      auto kind = std::find_if(kinds.begin(), kinds.end(),
-                               [&](const Failures& known) { return known.Reason == reason; });
-      if (kind == kinds.end()) kind = kinds.insert(kind, {reason, address, ""});
-      AddOnce(kind->Servers, server);
-      AddOnce(servers, server);
-    }
+  for (const Address& address : failed) {
+    const std::string server = NameWithPort(address.Server);
+    const Common::String reason = Explain(address, {}, proxy);
+    auto kind = std::find_if(kinds.begin(), kinds.end(),
+                             [&](const Failures& known) { return known.Reason == reason; });
+    if (kind == kinds.end()) kind = kinds.insert(kind, {reason, address, ""});
+    AddOnce(kind->Servers, NameWithAddress(address));
+    AddOnce(servers, server);
   }
-  Common::String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
-                                           Network::DescribeRoute(servers, proxy));
+  Common::String report = Core::FormatString(text, Network::DescribeRoute(servers, proxy));
   for (const auto& [reason, first, names] : kinds) {
-    text += u'\n' + Explain(first, names, proxy);
+    report += u'\n' + Explain(first, names, proxy);
   }
-  return text;
+  return report;
 }
 
 }  // namespace
@@ -199,8 +217,24 @@ void RequireReachableServers(const Reachability& reachability,
     throw Common::Error(LINE_TAG, kServersUnreachable, TEXT_TOOL_NO_STORAGE_LISTED);
   }
   if (storage.Reachable.empty() || other.Reachable.empty()) {
-    throw Common::Error(LINE_TAG, kServersUnreachable, NameFailures(reachability, proxy));
+    throw Common::Error(LINE_TAG, kServersUnreachable,
+                        NameFailures(TEXT_SORN_API_ERROR_FAIL_TO_CONNECT_TO_RPC,
+                                     AllUnreachable(reachability), proxy));
   }
+}
+
+Common::String NameBlockedServers(const Reachability& reachability,
+                                  const Network::HttpProxySettings& proxy) {
+  std::set<std::string> reached;
+  for (const Addresses* role : {&reachability.Storage, &reachability.Other}) {
+    for (const Address& address : role->Reachable) reached.insert(NameWithPort(address.Server));
+  }
+  std::vector<Address> blocked = AllUnreachable(reachability);
+  std::erase_if(blocked, [&](const Address& address) {
+    return reached.contains(NameWithPort(address.Server));
+  });
+  return blocked.empty() ? Common::String()
+                         : NameFailures(TEXT_TOOL_SERVERS_BLOCKED, blocked, proxy);
 }
 
 }  // namespace Tool

@@ -45,4 +45,9 @@ Reachability CheckConnectionToStorageServers(const ServersVector& servers,
 void RequireReachableServers(const Reachability& reachability,
                              const Network::HttpProxySettings& proxy);
 
+// The servers of which no address answered or whose names do not resolve, and why. Empty if there
+// is none.
+Common::String NameBlockedServers(const Reachability& reachability,
+                                  const Network::HttpProxySettings& proxy);
+
 }  // namespace Tool

@@ -63,6 +63,8 @@ class DummyCertificateStorageWithSavedReason final
         return "certificate quota exceeded";
       case RenewReason::ConnectionFailed:
         return "connection failed. Probably address is invalid";
+      case RenewReason::Unusable:
+        return "this machine refuses to use the certificate";
     }
     return "unknown";
   }

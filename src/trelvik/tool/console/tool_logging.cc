@@ -1,5 +1,8 @@
 #include "trelvik/tool/console/tool_logging.h"
 
+#include <filesystem>
+
+#include "platform/missing_locks.h"
 #include "trelvik/bridge/runtime/runtime_log.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
@@ -15,11 +18,18 @@ constexpr char kEventLog[] = "cvt_event.log";
 constexpr char kConsoleChannel[] = "event_log_io";
 constexpr uint32_t kMaxLogSize = 1 << 20;
 
+// In the system's bytes, since the folder's name need not be UTF-8.
+std::string CurrentFolder() {
+  std::error_code failure;
+  const std::filesystem::path path = std::filesystem::current_path(failure);
+  return failure ? "/" : path.native();
+}
+
 // The default channel has to be chosen before logging starts.
 Logging::InitConfig PrepareStart() {
   Logging_SetDefaultChannel("panic");
   Logging::InitConfig start;
-  start.LogFolder = Common::ConvertToUtf8(OpenOSFiles()->FullPath());
+  start.LogFolder = CurrentFolder();
   start.ControlPipe = true;
   start.Listener = true;
   start.XmlConfigType = Logging::InitConfig::kAllFiles;
@@ -29,8 +39,13 @@ Logging::InitConfig PrepareStart() {
 // Logging itself goes on in silence without its file.
 bool CanWriteLog() {
   constexpr file_access_internals kAsLogging{.UnixMode = 0666, .FollowsLink = false};
-  const std::unique_ptr<rio_file> log =
-      OpenOSFiles()->OpenOrCreate(Common::Widen(kEventLog), lock_mode::whole_file, &kAsLogging);
+  const auto folder = OpenOSFiles();
+  const Common::String name = Common::Widen(kEventLog);
+  std::unique_ptr<rio_file> log = folder->OpenOrCreate(name, lock_mode::whole_file, &kAsLogging);
+  if (const Common::Error reason = folder->last_error.Find(Common::kPosixError);
+      reason && Platform::IsWithoutLocks(static_cast<int>(reason.Head()->GetNumber("code")))) {
+    log = folder->OpenOrCreate(name, lock_mode::byte_ranges, &kAsLogging);
+  }
   if (!log) return false;
   // A full disk takes the file, but nothing in it.
   const int64_t size = log->SeekEnd(0);
