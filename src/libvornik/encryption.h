@@ -29,6 +29,8 @@ TRELVIK_EXPORT uint8_t archive_encr_get_alg(archive* ar);
 // Whether a key is open, or a password waits to be tried.
 TRELVIK_EXPORT bool archive_encr_is_initialized(archive* ar);
 
+// Below, a null in place of a user or password is AR_ERR_INVALID_PARAMS; an empty text is one.
+
 // Adds a user, or changes the password of one. Needs key 1.
 TRELVIK_EXPORT int archive_encr_set_passwd(archive* ar, const char* user, const char* password);
 // Opens key 1: AR_ERR_NOT_FOUND for an unknown user, AR_ERR_PASSWORD_REQUIRED for a wrong password.

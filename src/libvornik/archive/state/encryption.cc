@@ -32,8 +32,17 @@ int check_can_change(archive* ar, const std::string& action) {
   return ar_is_readonly(ar) ? AR_ERR_READ_ONLY : check_has_alg(ar, action);
 }
 
+// A null comes from a variable that is not set: to take it for an empty text would give everybody
+// the backup.
+int check_is_given(const archive* ar, const char* what, const char* text) {
+  if (text != nullptr) return 0;
+  kiv_log(KIV_LOG_ERROR, "ar#%u: no %s was given", ar->io->id, what);
+  return AR_ERR_INVALID_PARAMS;
+}
+
 // The key map has no room for a longer name.
 int check_can_change_user(archive* ar, const char* action, const char* user) {
+  if (const int given = check_is_given(ar, "user", user)) return given;
   const int result = check_can_change(ar, kiv_format("%s '%s'", action, user));
   return result == 0 && ar_user_entry(user).size() > LSM_MAX_KV_LEN ? AR_ERR_INVALID_PARAMS
                                                                     : result;
@@ -137,6 +146,7 @@ bool archive_encr_is_initialized(archive* ar) {
 
 int archive_encr_set_passwd(archive* ar, const char* user, const char* password) {
   int result = check_can_change_user(ar, "set password for", user);
+  if (result == 0) result = check_is_given(ar, "password", password);
   if (result < 0) return result;
   ar_key_ref key;
   if (result = ar->keys->get(AR_FIRST_KEY, &key); result < 0) return result;
@@ -149,8 +159,11 @@ int archive_encr_set_passwd(archive* ar, const char* user, const char* password)
 }
 
 int archive_encr_use_passwd(archive* ar, const char* user, const char* password, bool verify) {
+  int result = check_is_given(ar, "user", user);
+  if (result == 0) result = check_is_given(ar, "password", password);
+  if (result < 0) return result;
   const std::string action = kiv_format("use password for '%s'", user);
-  int result = check_has_alg(ar, action);
+  result = check_has_alg(ar, action);
   if (result < 0) return result;
   const auto refuse = [&](const char* reason, int code) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: can't %s: %s", ar->io->id, action.c_str(), reason);
@@ -177,6 +190,7 @@ int archive_encr_use_passwd(archive* ar, const char* user, const char* password,
 }
 
 int archive_encr_has_user(archive* ar, const char* user) {
+  if (const int result = check_is_given(ar, "user", user)) return result;
   return ar_key_map_find(ar, ar_user_entry(user), nullptr);
 }
 

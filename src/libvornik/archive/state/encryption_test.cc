@@ -129,6 +129,13 @@ CO_TEST(Encryption, RefusesWhatCannotBeDone) {
     EXPECT_EQ(archive_encr_set_pub_keys(ar, " \n"), AR_ERR_INVALID_PARAMS);
     EXPECT_EQ(archive_encr_set_passwd(ar, std::string(40'000, 'x').c_str(), ""),
               AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_encr_set_passwd(ar, "bob", nullptr), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_encr_use_passwd(ar, "ann", nullptr, false), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_encr_set_passwd(ar, nullptr, "bob's"), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_encr_use_passwd(ar, nullptr, "ann's", true), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_encr_has_user(ar, nullptr), AR_ERR_INVALID_PARAMS);
+    EXPECT_EQ(archive_encr_rm_user(ar, nullptr), AR_ERR_INVALID_PARAMS);
+    EXPECT_THAT(Users(ar), ElementsAre("ann"));
   }
   TestArchive ar = Reader(storage);
   EXPECT_EQ(archive_encr_set_passwd(ar, "bob", ""), AR_ERR_READ_ONLY);
