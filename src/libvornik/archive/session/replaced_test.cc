@@ -4,6 +4,7 @@
 
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/engine/writes.h"
 #include "libvornik/orvel.h"
 #include "libvornik/testing/content.h"
 #include "tests/support/stand_in.h"
@@ -20,7 +21,7 @@ constexpr uint32_t kCreate = AR_MODE_APPEND | AR_OPEN_CREATE;
 Contents ManyItems(char seed) {
   Contents items;
   for (int i = 0; i < 300; ++i) items["item " + std::to_string(i)] = std::string(3000, seed) + "!";
-  items["large"] = Noise(400'000, seed);
+  for (int i = 0; i < 10; ++i) items["large " + std::to_string(i)] = Noise(40'000, 100 * seed + i);
   return items;
 }
 
@@ -121,6 +122,8 @@ CO_TEST(ReplacedArchive, ACommitNamesNothingThatACopyHasTakenAway) {
   const Files before = storage.Files();
   ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
   ASSERT_EQ(Put(ar, "large", Noise(20 << 20, 7)), 0);
+  ar_io_write_queue_wait_empty(ar->io.get());
+  ASSERT_GT(fs::file_size(storage.Path(ar.name)), before.begin()->second.size());
   CopyOver(storage, before);
   archive_slice_finish(ar);
   EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
