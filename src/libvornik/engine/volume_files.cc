@@ -38,9 +38,8 @@ bool is_same_file(const kiv_stat& a, const kiv_stat& b) {
 
 // Some file systems, such as those of USB sticks, number their files anew while nobody has them
 // open.
-bool is_same_closed_file(const kiv_stat& closed, const kiv_stat& found) {
-  return is_same_file(closed, found) ||
-         (closed.size == found.size && closed.mtime_us == found.mtime_us);
+bool is_same_or_renumbered(const kiv_stat& own, const kiv_stat& found) {
+  return is_same_file(own, found) || (own.size == found.size && own.mtime_us == found.mtime_us);
 }
 
 // 1 with what has the name, 0 if nothing has, or a failure.
@@ -87,7 +86,7 @@ int check_same_as_closed(const ar_io* io, const ar_vol* vol, ar_io_file* file, a
   if (const int result = file->ops.stat(file, &status, error); result < 0) {
     return ar_slot_error(result);
   }
-  if (is_same_closed_file(*vol->closed, status)) return 0;
+  if (is_same_or_renumbered(*vol->closed, status)) return 0;
   // On a share the numbers may change at any time, and a file that was away has none.
   if (!has_numbers(io) || vol->closed->inode == 0) {
     const int result = is_others(io, vol, file, error);
@@ -193,7 +192,7 @@ int is_in_its_place(ar_io* io, ar_vol& vol, ar_error* error) {
   // A share that does not answer now has said that all is stored.
   if (!has_numbers(io)) return found != 0 ? 1 : 0;
   if (found <= 0 || !own) return found;
-  return vol.file != nullptr ? is_same_file(*own, named) : is_same_closed_file(*own, named);
+  return is_same_or_renumbered(*own, named) ? 1 : 0;
 }
 
 // The volumes of a folder, whose files have an identity.

@@ -1,5 +1,7 @@
 // Archives whose files others copy, move and restore, and the copies of one archive.
 
+#include <gmock/gmock.h>
+
 #include <filesystem>
 
 #include "libvornik/archive/testing/items.h"
@@ -7,6 +9,7 @@
 #include "libvornik/engine/writes.h"
 #include "libvornik/orvel.h"
 #include "libvornik/testing/content.h"
+#include "libvornik/testing/faulty_dir.h"
 #include "tests/support/stand_in.h"
 
 namespace {
@@ -160,6 +163,18 @@ CO_TEST(ReplacedArchive, ARottenCopyIsNotReadFromTheCache) {
     if (ar.Open(storage, AR_MODE_READONLY) != 0) continue;
     EXPECT_NE(Shown(ar), ManyItems('a'));
   }
+}
+
+CO_TEST(ReplacedArchive, WhatItsOwnWriterHasLeftInTheCacheIsStillGood) {
+  const TestStorage storage;
+  FaultyDir watched(storage);
+  TestArchive ar(watched.get(), kCreate, SplitAt(100'000));
+  BackUp(ar, ManyItems('a'));
+  ASSERT_EQ(ar.Close(), 0);
+  ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
+  watched.calls.clear();
+  EXPECT_EQ(Shown(ar), ManyItems('a'));
+  EXPECT_THAT(watched.Trace({"read"}), testing::IsEmpty());
 }
 
 CO_TEST(ReplacedArchive, TheCopiesOfTwoAccountsShareNothing) {
