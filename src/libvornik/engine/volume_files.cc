@@ -192,7 +192,8 @@ int is_in_its_place(ar_io* io, ar_vol& vol, ar_error* error) {
   // A share that does not answer now has said that all is stored.
   if (!has_numbers(io)) return found != 0 ? 1 : 0;
   if (found <= 0 || !own) return found;
-  return is_same_or_renumbered(*own, named) ? 1 : 0;
+  const bool is_open = vol.file != nullptr;
+  return (is_open ? is_same_file(*own, named) : is_same_or_renumbered(*own, named)) ? 1 : 0;
 }
 
 // The volumes of a folder, whose files have an identity.

@@ -105,23 +105,8 @@ int error_of_short_write(const ar_io_request& request, int count) {
 
 bool is_writer(const ar_io* io) { return io->write.coroutine.get() == kiv_current_co(); }
 
-// What somebody has copied over the file, or put back, ends before what was appended since.
-int check_end(ar_io_request& request, ar_vol& vol) {
-  const ar_io* io = request.io;
-  if (io->mode != AR_MODE_APPEND || !(io->features & AR_IO_LOCAL) || vol.index == ar_vol::kObject) {
-    return 0;
-  }
-  uint64_t size = 0;
-  const int result = vol.file->ops.get_file_size(vol.file, &size, &request.error);
-  if (result < 0 || size >= request.offset() - vol.start) return ar_slot_error(result);
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" was cut to %" PRIu64 " bytes by somebody else", io->id,
-          vol.file->path.c_str(), size);
-  return AR_ERR_CHANGED;
-}
-
 int write_to(ar_io_request& request, ar_vol& vol) {
   ar_io* io = request.io;
-  if (int rc = check_end(request, vol)) return rc;
   if (int rc = grow_file_size(request, vol)) return rc;
   vol.written = true;
   // In rewrite mode a new coroutine goes on with the queues. In append mode this one does, so that
@@ -243,6 +228,7 @@ int write_and_sync(ar_io* io, uint32_t flags) {
   if (write.error == 0) {
     if (int rc = sync_with_retries(io, flags)) write.error = rc;
   }
+  if (write.error == 0) write.error = ar_io_check_samples(io);
 
   kiv_log(write.error != 0 ? KIV_LOG_ERROR : AR_LOG_REQUESTS, "io#%u: sync result %d", io->id,
           write.error);
