@@ -160,6 +160,10 @@ kiv_sys_result kiv_sync_open(const std::string& path, std::uint32_t flags, std::
   return result;
 }
 
+kiv_sys_result kiv_sync_unlock(int descriptor) {
+  return call_host([&] { return flock(descriptor, LOCK_UN); });
+}
+
 kiv_sys_result kiv_sync_stat(const std::string& path, std::uint32_t flags, kiv_stat& status) {
   return kiv::stat_at(AT_FDCWD, path.c_str(), flags & KIV_STAT_NOFOLLOW ? AT_SYMLINK_NOFOLLOW : 0,
                       status);

@@ -34,6 +34,7 @@ struct kiv_stat {
   std::uint64_t allocated = 0;  // Bytes on the disk.
   std::uint32_t flags = 0;
   std::uint64_t mtime_us = 0;
+  std::uint64_t ctime_us = 0;  // Of a local file's last change of any kind; nobody can set it.
   // Together these tell a local file from all others that exist. Elsewhere both are 0.
   std::uint64_t device = 0;
   std::uint64_t inode = 0;
@@ -46,6 +47,9 @@ inline constexpr std::uint32_t KIV_STAT_NOFOLLOW = 1;
 // flags are EINVAL. The descriptor is not inherited by child programs.
 TRELVIK_EXPORT kiv_sys_result kiv_sync_open(const std::string& path, std::uint32_t flags,
                                             std::uint32_t mode, int& descriptor);
+// Gives up the lock that opening the file has taken, also for a child process that has a copy of
+// the descriptor.
+TRELVIK_EXPORT kiv_sys_result kiv_sync_unlock(int descriptor);
 TRELVIK_EXPORT kiv_sys_result kiv_sync_stat(const std::string& path, std::uint32_t flags,
                                             kiv_stat& status);
 TRELVIK_EXPORT kiv_sys_result kiv_sync_rename(const std::string& from, const std::string& to);

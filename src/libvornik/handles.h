@@ -111,6 +111,9 @@ struct ar_io_dir {
   uint32_t refcount = 1;
   uint32_t features = 0;
   ar_io_dir_ops ops;
+  // Tells the storage, and the account on it, from all others: under two handles with the same text
+  // a path leads to the same file. Empty if that is not known.
+  std::string storage;
 };
 
 // Has one owner, who calls its `close`.
@@ -119,6 +122,9 @@ struct ar_io_file {
   std::string path;
   ar_io_file_ops ops;
   void* private_data = nullptr;
+  // Moves on when a read has found the file changed, by whomever, since the read before. It may do
+  // so without need, and stays 0 where nobody else can write to an open file.
+  uint64_t version = 0;
 };
 
 // For back ends: a handle of the current process with one reference, and its end at none.

@@ -126,6 +126,18 @@ int SetMode(const char* path, mode_t mode) {
 }
 
 timespec ModificationTime(const struct stat& status) { return status.st_mtim; }
+
+timespec ChangeTime(const struct stat& status) { return status.st_ctim; }
+
+int GetKnownState(int fd, FileState& state) {
+  struct statx status;
+  if (statx(fd, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_SIZE | STATX_CTIME, &status) != 0) {
+    return -1;
+  }
+  state = {status.stx_size,
+           int64_t{status.stx_ctime.tv_sec} * 1'000'000'000 + status.stx_ctime.tv_nsec};
+  return 0;
+}
 timespec StatusChangeTime(const struct stat& status) { return status.st_ctim; }
 timespec AccessTime(const struct stat& status) { return status.st_atim; }
 

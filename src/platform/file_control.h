@@ -26,6 +26,16 @@ int PunchHole(int fd, int64_t offset, int64_t length);
 // Asks the host not to keep the file's data in its cache. Here that is only advice.
 int AvoidCaching(int fd);
 
+// Whether two looks at an open file show the same: its size, and the time of its last change.
+struct FileState {
+  uint64_t size = 0;
+  int64_t changed_ns = 0;
+
+  bool operator==(const FileState&) const = default;
+};
+// What the host has of it in memory. It asks no server, and so never waits.
+int GetKnownState(int fd, FileState& state);
+
 // As `preadv`, but only as far as the data is in the host's cache: it never waits for the disk.
 // ENOTSUP where the file system cannot promise that.
 ssize_t ReadCached(int fd, const iovec* buffers, int count, int64_t offset);
@@ -61,6 +71,8 @@ int SetFileFlags(int fd, uint32_t flags);
 int SetMode(const char* path, mode_t mode);
 
 timespec ModificationTime(const struct stat& status);
+// The time of the last change of any kind, which nobody can set.
+timespec ChangeTime(const struct stat& status);
 timespec StatusChangeTime(const struct stat& status);
 timespec AccessTime(const struct stat& status);
 

@@ -1,15 +1,19 @@
 """Without /proc, as in a bare chroot, the program still finds what lies beside it."""
 
+import os
 import subprocess
 
 from .harness import PROGRAM, ToolTest
 
 HIDE_PROC = ["unshare", "--user", "--map-root-user", "--mount", "sh", "-c",
              'mount -t tmpfs none /proc && exec "$0" "$@"']  # fmt: skip
+# Where the loader looks anyway, as for the installed package. A path beside the program needs /proc.
+LIBRARIES = {"LD_LIBRARY_PATH": str(PROGRAM.parents[1] / "lib")}
 
 
 def run(*command):
-    return subprocess.run([*HIDE_PROC, *command], capture_output=True, text=True, check=False)
+    return subprocess.run([*HIDE_PROC, *command], env=os.environ | LIBRARIES, capture_output=True,
+                          text=True, check=False)  # fmt: skip
 
 
 class BareChroot(ToolTest):

@@ -11,15 +11,17 @@ static_assert(S_IFMT == KIV_S_IFMT && S_IFDIR == KIV_S_IFDIR && S_IFREG == KIV_S
 
 constexpr std::uint64_t kStatBlockSize = 512;
 
+std::uint64_t microseconds(const timespec& time) {
+  if (time.tv_sec < 0) return 0;
+  return static_cast<std::uint64_t>(time.tv_sec) * 1'000'000 + time.tv_nsec / 1000;
+}
+
 kiv_stat convert(const struct stat& host) {
-  const timespec modified = Platform::ModificationTime(host);
   return {.mode = host.st_mode,
           .size = static_cast<std::uint64_t>(host.st_size),
           .allocated = static_cast<std::uint64_t>(host.st_blocks) * kStatBlockSize,
-          .mtime_us = modified.tv_sec < 0
-                          ? 0
-                          : static_cast<std::uint64_t>(modified.tv_sec) * 1'000'000 +
-                                modified.tv_nsec / 1000,
+          .mtime_us = microseconds(Platform::ModificationTime(host)),
+          .ctime_us = microseconds(Platform::ChangeTime(host)),
           .device = host.st_dev,
           .inode = host.st_ino};
 }

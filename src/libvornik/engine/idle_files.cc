@@ -35,6 +35,7 @@ void sync_before_closing(ar_vol& vol, ar_io_file* file) {
   const int rc = file->ops.sync != nullptr ? ar_slot_error(file->ops.sync(file, 0, &details)) : 0;
   if (rc == 0) {
     vol.written = false;
+    vol.synced = true;
     return;
   }
   kiv_log(KIV_LOG_ERROR, "io: failed to sync \"%s\": %d (%s)", file->path.c_str(), rc,

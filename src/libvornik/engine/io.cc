@@ -27,7 +27,8 @@ uint64_t whole_pages(uint64_t size) { return size - size % AR_PAGE_SIZE; }
 
 void set_file_id(ar_io* io) {
   ar_file_page_index_put(io->file_index);
-  io->file_index = ar_file_page_index_get_for_path(io->cache, io->path);
+  const std::string storage = io->dir != nullptr ? io->dir->storage : "";
+  io->file_index = ar_file_page_index_get_for_path(io->cache, storage, io->path);
   io->id = io->file_index->id;
 }
 
@@ -41,7 +42,7 @@ void bind(ar_io* io, std::string path, ar_mode mode) {
 
 void delete_files(ar_io* io) {
   if (!(io->features & AR_IO_UNLINK_WHILE_OPEN)) vol_close_all(io);
-  if (int rc = vol_unlink_all(io)) {
+  if (int rc = vol_unlink_own(io)) {
     kiv_log(KIV_LOG_WARNING, "io#%u: failed to unlink archive path=\"%s\", err=%d (%s)", io->id,
             io->path.c_str(), rc, ar_strerror(rc));
   }
@@ -119,6 +120,7 @@ int ar_io_fini(ar_io* io, ar_error* error) {
     if (io->lock_file != nullptr) result = ar_io_lock(io, AR_LOCK_NONE, &io->error);
     if (io->delete_on_close && io->dir != nullptr && !ar_io_is_object_storage(io)) delete_files(io);
     if (io->delete_on_close) ar_io_forget_pages(io);
+    if (io->mode != AR_MODE_READONLY) vol_note_states(io);
     ar_file_page_index_put(std::exchange(io->file_index, nullptr));
   }
   if (const int rc = vol_free_all(io); result == 0) result = rc;

@@ -53,7 +53,10 @@ struct ar_vol {
   bool keeps_open = false;  // By `vol_open`, until it is closed.
   int sync_error = 0;       // Of a sync before the file was closed. The next sync gives it.
   cd_list idle_link;
-  std::optional<kiv_stat> closed;  // What was closed, and has to be found again.
+  std::optional<kiv_stat> closed;  // What was closed or listed, and has to be found again.
+  bool synced = false;             // Since the last `vol_check_names`.
+  // Of the file: with this one it still belonged to the archive.
+  uint64_t checked_version = 0;
 };
 
 // A sequential reader that is being read ahead of.
@@ -167,6 +170,10 @@ struct ar_io {
   uint32_t features = 0;  // `ar_io_feature` bits.
   uint64_t split_size = AR_IO_NO_SPLIT;
   uint64_t max_file_size = UINT64_MAX;  // The storage allows no larger ones.
+  // The owner's look whether this open volume is still one of its archive, and the commit that it
+  // stands on in its place: else AR_ERR_CHANGED. It is asked in the middle of a request, and reads
+  // through file handles.
+  std::function<int(const ar_vol&)> check_owner;
   uint64_t open_time_ms = 0;
   ar_io_file* lock_file = nullptr;
   std::map<uint64_t, ar_vol> volumes;  // By start.

@@ -86,7 +86,7 @@ void read_next(ar_io_read_queue* queue) {
       queue->coroutine.reset();
       start_reader(queue);
     }
-    return ar_io_request_transfer(request, vol);
+    return ar_io_request_read_own(request, vol);
   });
   if (result >= 0) {
     verify_on_worker(request, static_cast<uint32_t>(result));

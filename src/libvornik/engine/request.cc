@@ -98,6 +98,22 @@ int ar_io_request_transfer(ar_io_request& request, ar_vol& vol) {
   return result < 0 ? ar_slot_error(result) : result;
 }
 
+// Writers change the file too, so a change only asks for a look. It cannot tell whether another
+// archive came and went before it; the pages count once they were read between two looks, or
+// between a look and no change.
+int ar_io_request_read_own(ar_io_request& request, ar_vol& vol) {
+  const ar_io* io = request.io;
+  for (bool follows_look = false;; follows_look = true) {
+    const uint64_t version = vol.checked_version;
+    const int result = ar_io_request_transfer(request, vol);
+    if (result < 0 || vol.file->version == version || !io->check_owner) return result;
+    const uint64_t looked_at = vol.file->version;
+    if (const int rc = io->check_owner(vol)) return rc;
+    vol.checked_version = std::max(vol.checked_version, looked_at);
+    if (follows_look) return result;
+  }
+}
+
 void ar_io_request_complete(ar_io_request& request, int result) {
   ar_io* io = request.io;
   if (result >= 0) {

@@ -35,6 +35,10 @@ int ar_io_request_run(ar_io_request& request, const std::function<int(ar_vol&)>&
 // The one call of the volume's file. Gives a count or an archive code.
 int ar_io_request_transfer(ar_io_request& request, ar_vol& vol);
 
+// The same for a read that must come from the owner's archive: AR_ERR_CHANGED if somebody has put
+// another one into the files.
+int ar_io_request_read_own(ar_io_request& request, ar_vol& vol);
+
 // Logs the result, gives it to the pages, wakes their waiters and lets go of them.
 void ar_io_request_complete(ar_io_request& request, int result);
 

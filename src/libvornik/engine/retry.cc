@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <mutex>
+#include <shared_mutex>
 #include <span>
 #include <string>
 
@@ -37,6 +38,15 @@ std::span<const ar_written_page> first_run(ar_io* io, std::span<const ar_written
     ++count;
   }
   return pages.first(count);
+}
+
+// What a copy takes away when it is put back was written one after the other, so samples from all
+// times tell of it. The first one stays.
+constexpr size_t kMostSamples = 128;
+
+void thin_out(std::vector<ar_written_page>& samples) {
+  size_t place = 0;
+  std::erase_if(samples, [&place](const ar_written_page&) { return place++ % 2 != 0; });
 }
 
 int read_back(ar_io* io, ar_vol* vol, uint64_t offset, std::span<uint8_t> bytes) {
@@ -207,10 +217,30 @@ int retry_sync(ar_io* io, int code) {
 }
 
 void ar_io_record_written(const ar_io_request& request) {
-  if (!ar_io_reopen_enabled(request.io)) return;
-  for (const ar_page* page : request.pages) {
-    request.io->retry.written.push_back({page->offset, ar_page_stored_crc(page->data)});
+  ar_io* io = request.io;
+  const auto record = [io](const ar_page* page) {
+    io->retry.written.push_back({page->offset, ar_page_stored_crc(page->data)});
+  };
+  if (ar_io_reopen_enabled(io)) {
+    std::ranges::for_each(request.pages, record);
+    return;
   }
+  if ((io->features & AR_IO_LOCAL) == 0 || ar_io_is_object_storage(io)) return;
+  ar_io_forget_written(io, request.offset(), request.end());
+  if (io->retry.written.size() >= kMostSamples) thin_out(io->retry.written);
+  record(request.pages.front());
+  if (request.pages.size() > 1) record(request.pages.back());
+}
+
+int ar_io_check_samples(ar_io* io) {
+  if (ar_io_reopen_enabled(io)) return 0;
+  const std::shared_lock using_files(io->io_lock);
+  const std::vector<ar_written_page> samples = io->retry.written;
+  std::vector<uint8_t> bytes;
+  for (const ar_written_page& page : samples) {
+    if (int rc = check_run(io, {&page, 1}, bytes)) return rc;
+  }
+  return 0;
 }
 
 void ar_io_forget_written(ar_io* io, uint64_t from, uint64_t to) {

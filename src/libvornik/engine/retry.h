@@ -20,7 +20,12 @@ bool retry_req(const ar_io_request& request, int code);
 // 0 to sync again, else the error to give up with.
 int retry_sync(ar_io* io, int code);
 
-// Notes the pages of a good write for reading back.
+// Notes the pages of a good write for reading back. Where no reopen will ask for them, a few will
+// do for `ar_io_check_samples`.
 void ar_io_record_written(const ar_io_request& request);
+// In a folder whose files stay open: reads some of the pages back that were written since the last
+// sync. AR_ERR_CHANGED if somebody has taken them away, as by putting an older copy back. Nobody
+// may write meanwhile.
+int ar_io_check_samples(ar_io* io);
 // Says that nothing is known any more of the bytes in [from, to).
 void ar_io_forget_written(ar_io* io, uint64_t from, uint64_t to);

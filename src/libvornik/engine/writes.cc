@@ -182,6 +182,7 @@ int sync_volume(ar_io* io, ar_vol& vol, uint32_t flags, ar_error* error) {
   vol.written = false;
   const int rc = vol.file->ops.sync ? ar_slot_error(vol.file->ops.sync(vol.file, flags, error)) : 0;
   if (rc != 0) vol.written = true;
+  vol.synced = true;
   return rc;
 }
 
@@ -227,6 +228,7 @@ int write_and_sync(ar_io* io, uint32_t flags) {
   if (write.error == 0) {
     if (int rc = sync_with_retries(io, flags)) write.error = rc;
   }
+  if (write.error == 0) write.error = ar_io_check_samples(io);
 
   kiv_log(write.error != 0 ? KIV_LOG_ERROR : AR_LOG_REQUESTS, "io#%u: sync result %d", io->id,
           write.error);

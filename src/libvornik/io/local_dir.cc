@@ -173,6 +173,7 @@ ar_io_dir* create_dir(const std::string& path, token_ref token) {
   dir->private_data = new token_ref(std::move(token));
   dir->features = on_share ? kShareFeatures : kDiskFeatures;
   dir->ops = locf_dir_ops;
+  dir->storage = "host";  // The volumes of an archive tell which disk it is.
   return dir;
 }
 

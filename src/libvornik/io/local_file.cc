@@ -1,10 +1,13 @@
+#include <cstdlib>
 #include <memory>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/coroutine.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/process.h"
+#include "libkiv_io/system.h"
 #include "libvornik/local.h"
+#include "platform/file_control.h"
 #include "platform/largest_file_size.h"
 
 namespace {
@@ -17,6 +20,9 @@ constexpr int64_t kWriterByte = INT64_MAX - 2;
 
 // Left alone, the host would keep all that is written in its cache until the sync.
 constexpr uint64_t kWriteBackBytes = 4 << 20;
+
+// The time of a change moves in steps. While it is this young, another change may leave no trace.
+constexpr int64_t kYoungNs = 20'000'000;
 
 ar_safe_posix_calls posix_calls;
 
@@ -31,6 +37,9 @@ struct local_file final : ar_io_file {
   kiv_co_file_ptr host_file;
   lock_byte reader{kReaderByte};
   lock_byte writer{kWriterByte};
+  bool is_locked_whole = false;  // By the opening, on a share.
+  Platform::FileState state;     // As the last read, or the opening, has left it.
+  bool is_settled = false;       // Whether a later change would show in it.
   uint64_t written = 0;   // Since the last write-back began.
   kiv_co_ref write_back;  // It uses the descriptor.
 };
@@ -48,16 +57,29 @@ uint64_t local_file_get_max_size(ar_io_file* file) {
   return Platform::LargestFileSize(local_file_of(file).descriptor());
 }
 
+// Comes behind each read: whoever copies something over the file writes as its owner does.
+void note_changes(local_file& file) {
+  Platform::FileState state;
+  if (Platform::GetKnownState(file.descriptor(), state) != 0) return;
+  if (file.is_settled && state == file.state) return;
+  const int64_t age_ns = static_cast<int64_t>(get_real_time_ms()) * 1'000'000 - state.changed_ns;
+  file.state = state;
+  file.is_settled = std::abs(age_ns) > kYoungNs;
+  ++file.version;
+}
+
 int local_file_pread(ar_io_file* file, void* buffer, uint32_t length, uint64_t offset,
                      ar_error* error) {
   const kiv_sys_result result =
       kiv_co_file_read(*local_file_of(file).host_file, buffer, length, offset);
+  note_changes(local_file_of(file));
   return ar_io_convert_sys_err(result, "kiv_co_file_read", file->path, error);
 }
 
 int local_file_preadv(ar_io_file* file, std::span<const iovec> pieces, uint64_t offset,
                       ar_error* error) {
   const kiv_sys_result result = kiv_co_file_readv(*local_file_of(file).host_file, pieces, offset);
+  note_changes(local_file_of(file));
   return ar_io_convert_sys_err(result, "kiv_co_file_readv", file->path, error);
 }
 
@@ -116,9 +138,23 @@ int local_file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
   return ar_io_convert_sys_err(result, "kiv_co_file_fstat", file->path, error);
 }
 
+// A program that another thread is starting has a copy of the descriptor until it calls `exec`, and
+// a forked child for as long as it lives. Closing alone would leave the locks to them.
+void give_locks_up(local_file& file) {
+  for (lock_byte* byte : {&file.reader, &file.writer}) {
+    if (byte->held == kiv_lock_type::unlocked) continue;
+    static_cast<void>(
+        posix_calls.lock(file.descriptor(), kiv_lock_type::unlocked, byte->offset, 1));
+  }
+  if (file.is_locked_whole) {
+    static_cast<void>(kiv_co_filejob([&file] { return kiv_sync_unlock(file.descriptor()); }));
+  }
+}
+
 int local_file_close(ar_io_file* file, ar_error* error) {
   const std::unique_ptr<local_file> local(&local_file_of(file));
   kiv_co_join(local->write_back);
+  give_locks_up(*local);
   const int descriptor = kiv_co_file_release_fd(std::move(local->host_file));
   return ar_io_convert_sys_err(ar_safe_posix_close(descriptor), "kiv_co_file_close", file->path,
                                error);
@@ -221,6 +257,9 @@ int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_t
   local->ops = operations(flags, on_share);
   local->private_data = local;
   local->host_file = kiv_co_file_alloc_regular(descriptor);
+  local->is_locked_whole = on_share;
+  note_changes(*local);
+  local->version = 0;
   if (const int result = on_share ? forget_cached_pages(local, error) : 0) {
     local_file_close(local, error);
     return result;

@@ -6,6 +6,7 @@
 #include <sys/vfs.h>
 
 #include <filesystem>
+#include <optional>
 #include <set>
 
 #include "libkiv_io/testing/co_test.h"
@@ -213,6 +214,24 @@ CO_TEST(LocalBackEnd, OnAShareTheOpeningLocksAndDropsCachedPages) {
   EXPECT_TRUE(volume.f_type == TMPFS_MAGIC || !IsCached(reader));
   EXPECT_EQ(Lock(OpenIn(dir, "a", KIV_O_RDONLY), AR_LOCK_EXCLUSIVE), 0);
   OpenIn(dir, "a", kCreate, -KIV_ERR_LOCKED);
+}
+
+// As a program has one that another thread is just starting.
+CO_TEST(LocalBackEnd, ACopyOfTheDescriptorKeepsNoLockOfAClosedFile) {
+  for (const bool on_share : {false, true}) {
+    const TempDir folder;
+    std::optional<PretendedShare> share;
+    if (on_share) share.emplace(folder.Path());
+    const OwnedDir dir = OpenDir(folder.Path());
+    for (const ar_lock_kind kind : {AR_LOCK_WRITE, AR_LOCK_EXCLUSIVE}) {
+      OwnedFile file = OpenIn(dir, "a", kCreate);
+      EXPECT_EQ(Lock(file, kind), 0);
+      const int copy = dup(kiv_co_file_fd(ar_io_file_local_get_file(file.get())));
+      file.reset();
+      EXPECT_EQ(Lock(OpenIn(dir, "a", kCreate), AR_LOCK_EXCLUSIVE), 0) << on_share << kind;
+      close(copy);
+    }
+  }
 }
 
 CO_TEST(LocalBackEnd, ATokenIsReleasedOnceWithItsLastHandle) {

@@ -159,7 +159,7 @@ int object_dir_find_next(ar_io_dir* dir, kiv_dirent* entry, ar_error* error) {
 
 // Directories. Each owns a session.
 
-ar_io_dir* create_object_dir(uint32_t session, const std::string& path);
+ar_io_dir* create_object_dir(uint32_t session, const std::string& path, const std::string& storage);
 
 int object_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** opened,
                         ar_error* error) {
@@ -171,7 +171,7 @@ int object_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** ope
                          kiv_strerror(KIV_ERR_NET));
     return -KIV_ERR_NET;
   }
-  *opened = create_object_dir(session, murel_text(path).get());
+  *opened = create_object_dir(session, murel_text(path).get(), dir->storage);
   return 0;
 }
 
@@ -241,11 +241,13 @@ constexpr ar_io_dir_ops murel_dir_ops = {
     .close = object_dir_close,
 };
 
-ar_io_dir* create_object_dir(uint32_t session, const std::string& path) {
+ar_io_dir* create_object_dir(uint32_t session, const std::string& path,
+                             const std::string& storage) {
   ar_io_dir* dir = ar_io_dir_create(path);
   dir->private_data = new object_dir{.session = {session}, .locks = {}};
   dir->features = AR_IO_OBJECT_STORAGE | AR_IO_UNLINK_WHILE_OPEN;
   dir->ops = murel_dir_ops;
+  dir->storage = storage;
   return dir;
 }
 
@@ -265,6 +267,10 @@ int ar_io_open_murel_dir(uint32_t storage_type, void* settings, uint32_t value,
     murel_record_failure(error, "ObjectStorage_CreateSession", location, 0, text.get());
     return -KIV_ERR_INVALID_PARAMS;
   }
-  *dir = create_object_dir(session, murel_text(path).get());
+  // The settings, which only the library reads, may name another end point or account than those of
+  // the handle before. So only what is opened from this one is known to lead to the same.
+  static uint64_t last_number = 0;
+  *dir = create_object_dir(session, murel_text(path).get(),
+                           "objects " + std::to_string(++last_number));
   return 0;
 }

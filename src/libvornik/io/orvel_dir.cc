@@ -62,7 +62,9 @@ int service_dir_open_dir(ar_io_dir* dir, const std::string& name, ar_io_dir** op
                          ar_error* error) {
   const int result =
       ar_io_open_orvel_dir_cl(data_of(dir).client, full_path(dir, name), opened, error);
-  if (result == 0) data_of(*opened).timeouts = data_of(dir).timeouts;
+  if (result != 0) return result;
+  data_of(*opened).timeouts = data_of(dir).timeouts;
+  (*opened)->storage = dir->storage;
   return result;
 }
 
@@ -114,6 +116,15 @@ int service_dir_close(ar_io_dir* dir) {
   return 0;
 }
 
+// A token does not say whose it is. There only this handle, and those opened from it, are known to
+// lead to one account.
+std::string storage_of(const orvel_client* client) {
+  static uint64_t last_number = 0;
+  const std::string& account = orvel_client_get_homedir_url(client);
+  return orvel_client_is_jwt(client) ? account + " token " + std::to_string(++last_number)
+                                     : account;
+}
+
 constexpr ar_io_dir_ops orvel_dir_ops = {
     .find_first = service_dir_find_first,
     .find_next = service_dir_find_next,
@@ -136,6 +147,7 @@ int ar_io_open_orvel_dir_cl(orvel_client* client, const std::string& path, ar_io
   *dir = ar_io_dir_create(path);
   (*dir)->private_data = new dir_data{orvel_client_get(client), orvel_timeout};
   (*dir)->ops = orvel_dir_ops;
+  (*dir)->storage = storage_of(client);
   return 0;
 }
 

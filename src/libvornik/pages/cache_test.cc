@@ -41,7 +41,7 @@ class PageCache : public testing::Test {
   }
 
   ar_page_cache* cache_ = new ar_page_cache;
-  ar_file_page_index* index_ = ar_file_page_index_get_for_path(cache_, "/a");
+  ar_file_page_index* index_ = ar_file_page_index_get_for_path(cache_, "disk", "/a");
 };
 
 TEST_F(PageCache, MapsInChunksAndUsesBuffersAgain) {
@@ -135,7 +135,7 @@ TEST_F(PageCache, WhoComesBackWithAReplacedIndexGetsNoPageOfAnotherArchive) {
   Enter(0);
   sleeper = ar_file_page_index_invalidate(sleeper, {{'C'}, 1});
   EXPECT_FALSE(ar_page_cache_present(sleeper, 0));
-  EXPECT_EQ(sleeper, ar_file_map_lookup(cache_, "/a"));
+  EXPECT_EQ(sleeper, ar_file_map_lookup(cache_, "disk", "/a"));
 
   Check(1, 'C');
   EXPECT_EQ(index_, sleeper);
@@ -146,10 +146,10 @@ TEST_F(PageCache, IdleIndexesKeepTheirPagesUntilThereAreTooMany) {
   Enter(0);
   ar_file_page_index_put(index_);
   for (size_t i = 0; i < ar_file_map::kLimit + 10; ++i) {
-    ar_file_page_index_put(ar_file_page_index_get_for_path(cache_, std::to_string(i)));
+    ar_file_page_index_put(ar_file_page_index_get_for_path(cache_, "disk", std::to_string(i)));
   }
   EXPECT_EQ(cache_->file_map.by_path.size(), ar_file_map::kLimit + 1);
-  index_ = ar_file_page_index_get_for_path(cache_, "/a");
+  index_ = ar_file_page_index_get_for_path(cache_, "disk", "/a");
   EXPECT_TRUE(Find(0));
 }
 

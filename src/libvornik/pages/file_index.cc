@@ -49,7 +49,9 @@ std::vector<uint64_t> ar_page_table::offsets(uint64_t from, uint64_t to) const {
 namespace {
 
 void leave_map(ar_file_page_index* index) {
-  if (std::exchange(index->in_map, false)) index->cache->file_map.by_path.erase(index->path);
+  if (std::exchange(index->in_map, false)) {
+    index->cache->file_map.by_path.erase({index->path, index->storage});
+  }
 }
 
 void file_page_index_free(ar_file_page_index* index) {
@@ -66,12 +68,16 @@ void file_map_shrink(ar_file_map* map) {
   }
 }
 
-ar_file_page_index* file_page_index_alloc(ar_page_cache* cache, const std::string& path) {
+ar_file_page_index* file_page_index_alloc(ar_page_cache* cache, const std::string& storage,
+                                          const std::string& path) {
   auto* index = new ar_file_page_index;
   index->cache = cache;
+  index->storage = storage;
   index->path = path;
   index->id = ++cache->file_map.last_id;
-  const bool is_new = cache->file_map.by_path.emplace(path, index).second;
+  index->in_map = !storage.empty();
+  if (!index->in_map) return index;
+  const bool is_new = cache->file_map.by_path.emplace(std::pair(path, storage), index).second;
   KIV_ASSERT(is_new);
   return index;
 }
@@ -96,7 +102,7 @@ void invalidate_all_pages(ar_file_page_index* index, const ar_file_commit& actua
 
 // Trades an index that has left the map for the one that its path has now.
 ar_file_page_index* trade(ar_file_page_index* old, const char* words) {
-  ar_file_page_index* index = ar_file_page_index_get_for_path(old->cache, old->path);
+  ar_file_page_index* index = ar_file_page_index_get_for_path(old->cache, old->storage, old->path);
   kiv_log(KIV_LOG_INFO, "ar#%u: %s #%u for '%s'", old->id, words, index->id, old->path.c_str());
   ar_file_page_index_put(old);
   return index;
@@ -108,17 +114,20 @@ void ar_file_map_fini(ar_file_map* map) {
   while (!map->by_path.empty()) file_page_index_free(map->by_path.begin()->second);
 }
 
-ar_file_page_index* ar_file_map_lookup(ar_page_cache* cache, const std::string& path) {
-  const auto found = cache->file_map.by_path.find(path);
+ar_file_page_index* ar_file_map_lookup(ar_page_cache* cache, const std::string& storage,
+                                       const std::string& path) {
+  const auto found = cache->file_map.by_path.find({path, storage});
   return found == cache->file_map.by_path.end() ? nullptr : found->second;
 }
 
-ar_file_page_index* ar_file_page_index_get_for_path(ar_page_cache* cache, const std::string& path) {
-  if (ar_file_page_index* index = ar_file_map_lookup(cache, path)) {
+ar_file_page_index* ar_file_page_index_get_for_path(ar_page_cache* cache,
+                                                    const std::string& storage,
+                                                    const std::string& path) {
+  if (ar_file_page_index* index = ar_file_map_lookup(cache, storage, path)) {
     return ar_file_page_index_get(index);
   }
   file_map_shrink(&cache->file_map);
-  return file_page_index_alloc(cache, path);
+  return file_page_index_alloc(cache, storage, path);
 }
 
 ar_file_page_index* ar_file_page_index_get(ar_file_page_index* index) {
@@ -169,4 +178,12 @@ ar_file_page_index* ar_file_page_index_invalidate(ar_file_page_index* index,
   index->known = actual;
   index->file = file;
   return index;
+}
+
+void ar_file_page_index_check_volumes(ar_file_page_index* index,
+                                      std::vector<ar_file_state> volumes) {
+  if (index->refcnt == 1 && !index->volumes.empty() && index->volumes != volumes) {
+    invalidate_all_pages(index, index->known);
+  }
+  index->volumes = std::move(volumes);
 }

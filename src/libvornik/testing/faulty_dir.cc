@@ -75,8 +75,11 @@ struct FaultyDir::Slots {
   static int Transfer(ar_io_file* file, Call call, ar_error* error,
                       const std::function<int(ar_io_file*, uint32_t)>& carry_out) {
     call.name = Of(file).name;
-    return Pass(*Of(file).owner, call, error,
-                [&](uint32_t count) { return carry_out(Of(file).inner, count); });
+    return Pass(*Of(file).owner, call, error, [&](uint32_t count) {
+      const int result = carry_out(Of(file).inner, count);
+      if (call.op != "close") file->version = Of(file).inner->version;
+      return result;
+    });
   }
 
   static void WrapTransfers(ar_io_file_ops& ops) {
@@ -207,6 +210,7 @@ FaultyDir::FaultyDir(ar_io_dir* inner)
   handle_->private_data = this;
   handle_->features = inner->features;
   handle_->ops = inner->ops;
+  handle_->storage = inner->storage;
   Slots::WrapDir(handle_->ops);
 }
 

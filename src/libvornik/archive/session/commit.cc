@@ -17,6 +17,7 @@
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/statistics.h"
 #include "libvornik/archive/state/transactions.h"
+#include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"
 #include "libvornik/maps/unused_map.h"
 #include "libvornik/trees/merge.h"
@@ -168,6 +169,8 @@ int commit(archive* ar, const char* type, uint32_t flags) {
   if (commit_is_required(ar, flags)) {
     result = require_stored_key(ar);
     if (result == 0) result = commit_locked(ar, flags);
+  } else if (result == 0) {
+    result = ar->transactions->record(vol_check_names(ar->io.get(), &ar->io->error));
   }
   kiv_log(KIV_LOG_DEBUG, "ar#%u: commit: type=%s: finished", ar->io->id, type);
   return result;

@@ -61,6 +61,7 @@ int load_volumes(archive* ar, std::span<const uint8_t> table) {
   const ar_ci& ci = ar->position->committed;
   const ar_vol* of_commit = vol_last(io);
   if (const int result = vol_parse_info(io, table)) return result;
+  vol_list_files(io);
   if (vol_last(io) == of_commit && of_commit->start <= ci.offs) return 0;
   return corrupted(ar, "the volume table does not end with the volume of its commit info");
 }

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <shared_mutex>
 #include <span>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/autocommit.h"
 #include "libvornik/archive/session/commit.h"
+#include "libvornik/archive/session/reopen.h"
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/checkpoint.h"
 #include "libvornik/archive/space/space.h"
@@ -203,15 +205,24 @@ int settle_areas(archive* ar) {
   return 0;
 }
 
+// What somebody has copied over the file has none of what the new commit is going to name.
+bool is_replaced(archive* ar) {
+  ar_io* io = ar->io.get();
+  const std::shared_lock using_files(io->io_lock);
+  return ar_check_owner(ar, *vol_find(io, ar->position->committed.offs)) == AR_ERR_CHANGED;
+}
+
 int write_durably(archive* ar, ar_ci& ci, uint64_t* end) {
   ar_io* io = ar->io.get();
   bytes stream;
+  if (is_replaced(ar)) return AR_ERR_CHANGED;
   if (const int result = settle_areas(ar)) return result;
   if (const int result = archive_hdr_create(ar, stream, ci)) return result;
   if (const int result = write_header(io, stream, ci.hdr_offs)) return result;
   if (const int result = ar_io_write_barrier(io)) return result;
   if (const int result = ar_ci_write_commit(ar, ci, end)) return result;
-  return ar_io_write_sync(io);
+  if (const int result = ar_io_write_sync(io)) return result;
+  return vol_check_names(io, &io->error);
 }
 
 void tell_unused_map(archive* ar) {

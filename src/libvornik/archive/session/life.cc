@@ -63,13 +63,13 @@ void finish_maps(archive* ar) {
   lsm_fini(*unused);
 }
 
-// Where files must be closed to be deleted, locks can lapse.
+// A lock keeps nobody from copying his archive over the file. And where files must be closed to be
+// deleted, locks can lapse.
 void keep_others_archive(archive* ar) {
   ar_io* io = ar->io.get();
-  if (!io->delete_on_close || io->dir == nullptr) return;
-  if ((io->features & AR_IO_UNLINK_WHILE_OPEN) != 0) return;
+  if (!io->delete_on_close || io->dir == nullptr || ar_io_is_object_storage(io)) return;
   ar_io_write_queue_wait_empty(io);
-  vol_close_all(io);
+  if ((io->features & AR_IO_UNLINK_WHILE_OPEN) == 0) vol_close_all(io);
   io->delete_on_close = ar_is_still_without_commit(ar);
 }
 
@@ -119,6 +119,7 @@ archive::archive()
       autocommit(std::make_unique<ar_autocommit>(*this)) {
   io->write.done = [this] { archive_write_unthrottle(this); };
   io->retry.check = [this] { return __io_reopen(this); };
+  io->check_owner = [this](const ar_vol& volume) { return ar_check_owner(this, volume); };
   segments->on_redirect = [this](uint64_t data_id) { ar_item_inc_seq(this, data_id); };
 }
 

@@ -122,13 +122,37 @@ bool holds_others_commit(const archive* ar, ar_io_file* file) {
 
 }  // namespace
 
+int ar_check_owner(archive* ar, const ar_vol& volume) {
+  ar_io* io = ar->io.get();
+  const ar_position& position = *ar->position;
+  if (ar_io_is_object_storage(io) || position.committed.offs == AR_NO_OFFSET) return 0;
+  ar_ci own, found;
+  int result = 0;
+  do {
+    own = position.committed;
+    result = ar_ci_read(io, own.offs, found, nullptr);
+    // If the archive has committed meanwhile, the page may have been used again.
+  } while (own.offs != position.committed.offs);
+
+  const bool is_there = result == 0 && found.uuid == own.uuid && found.session == own.session &&
+                        found.commit_seq == own.commit_seq;
+  if (is_there)
+    return vol_find(io, own.offs) == &volume ? 0 : vol_check_writer(io, &volume, nullptr);
+  if (result != 0 && result != AR_ERR_CORRUPTED && result != AR_ERR_FILE_NOT_FOUND) return result;
+  kiv_log(KIV_LOG_ERROR,
+          "ar#%u: \"%s\" holds another archive now: the commit page at %" PRIu64 " is gone", io->id,
+          io->path.c_str(), own.offs);
+  return AR_ERR_CHANGED;
+}
+
 bool ar_is_still_without_commit(archive* ar) {
   const ar_io* io = ar->io.get();
-  ar_io_file* file = nullptr;
-  const int opened = open_unlocked(io, &file);
+  ar_io_file* const locked = vol_first(ar->io.get())->file;
+  ar_io_file* file = locked;
+  const int opened = locked == nullptr ? open_unlocked(io, &file) : 0;
   if (opened == -KIV_ERR_NOT_FOUND) return true;
   const bool is_taken = opened < 0 || holds_others_commit(ar, file);
-  if (file != nullptr) file->ops.close(file, nullptr);
+  if (file != locked) file->ops.close(file, nullptr);
   if (is_taken) {
     kiv_log(KIV_LOG_WARNING, "ar#%u: \"%s\" is not deleted, it may be somebody else's now (err %d)",
             io->id, io->path.c_str(), opened);

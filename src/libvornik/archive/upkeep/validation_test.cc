@@ -214,6 +214,7 @@ CO_TEST(Validation, ASliceAnswersForEveryStreamOfAnItem) {
 CO_TEST(Validation, ACommitMayHaveLostOneOfItsTwoPages) {
   const Patient patient;
   const uint64_t commit_page = patient.ar->position->committed.offs;
+  patient.ar->io->check_owner = nullptr;  // A disk that rots does not change the file's times.
   const auto validate = [&] { return archive_validate_trees(0, patient.ar, nullptr); };
   ASSERT_EQ(patient.Zero(commit_page), 0);
   ExpectFinding(nullptr, validate);
