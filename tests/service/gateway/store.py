@@ -1,6 +1,8 @@
 """An account's files, which are real files below its folder, and the locks on them."""
 
 import collections
+import contextlib
+import math
 import os
 import threading
 import time
@@ -56,6 +58,8 @@ class Store:
         self._account = account
         self._settings = settings
         self._mutex = threading.RLock()
+        self._growing = threading.Lock()
+        self._stored = math.inf  # by the files when last counted, and all that came since
         self._states = collections.defaultdict(_FileState)
         folder.mkdir(parents=True)
         for directory in account.directories:
@@ -103,7 +107,15 @@ class Store:
         return stored + (0 if directory else self._account.used)
 
     def room(self):
-        return max(0, self._account.quota - self.usage())
+        with self._growing:
+            return max(0, self._count_room())
+
+    def _count_room(self):
+        self._stored = self.usage() - self._account.used
+        return self._room_by_last_count()
+
+    def _room_by_last_count(self):
+        return self._account.quota - self._account.used - self._stored
 
     def survey(self):
         with self._mutex:
@@ -179,6 +191,18 @@ class Store:
                 state.locks = {}
 
     # Changing
+
+    @contextlib.contextmanager
+    def growing(self, size):
+        """Tells how many of `size` more bytes there is room for. The block stores them, or raises.
+
+        The files are counted anew when the quota seems to be met: space may have been freed.
+        """
+        with self._growing:
+            if size > self._room_by_last_count():
+                size = max(0, min(size, self._count_room()))
+            yield size
+            self._stored += size
 
     def claim_for_upload(self, path, upload):
         """Makes `upload` the file's only writer; an older one is ended and waited for."""

@@ -1,5 +1,6 @@
 """The bytes of one append on their way into the file."""
 
+import contextlib
 import os
 import threading
 
@@ -42,14 +43,15 @@ class Upload:
                 while filled < len(view):
                     filled += self._call.link.read_some(view[filled:])
             finally:
-                kept = self._admit(filled)
-                os.pwrite(self._descriptor, view[:kept], self.position - kept)
+                with self._admit(filled) as kept:
+                    os.pwrite(self._descriptor, view[:kept], self.position)
             size -= filled
 
     def add_zeros(self, size):
         self._call.count("zero_bytes", size)
-        if self._admit(size):
-            os.ftruncate(self._descriptor, self.position)
+        with self._admit(size) as kept:
+            if kept:
+                os.ftruncate(self._descriptor, self.position + kept)
 
     def close(self):
         """Also a broken append is synced: the offset that the next one is told confirms it."""
@@ -61,17 +63,18 @@ class Upload:
             self._buffer = None
             self.finished.set()
 
+    @contextlib.contextmanager
     def _admit(self, size):
-        """Moves the position by as many of `size` bytes as are kept, and returns that number."""
-        stored = self.position - self.start
+        """Tells how many of `size` bytes are kept. The block stores those behind the position."""
         try:
             self._store.level_of(self._path, self._call.fields["lock_id"])
         except Refusal as refusal:
             self.code = self.code or refusal.code
-        kept = 0 if self.code else min(size, self._keep - stored)
-        if stored + kept > self.room:
-            self.code, kept = codes.QUOTA_EXCEEDED, self.room - stored
+        wanted = 0 if self.code else min(size, self._keep - (self.position - self.start))
+        with self._store.growing(wanted) as kept:
+            if kept < wanted:
+                self.code = codes.QUOTA_EXCEEDED
+            yield kept
         self.position += kept
         self._call.count("bytes_received", size)
         self._call.count("bytes_stored", kept)
-        return kept

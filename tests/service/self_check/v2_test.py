@@ -102,19 +102,24 @@ class Version2Test(unittest.TestCase):
         self.assertEqual(client.call(CLOSE, struct.pack(">Q", 1)), b"")
         self.assertEqual((self.folder / "1/a").read_bytes(), b"abcd")
 
-    def test_punching_gives_the_writer_its_room_back(self):
-        client = self.start(accounts={"alice": {"quota": 4}})
-        opened = client.call(OPEN_WRITE, struct.pack(">HH", 1, len(PATH)) + PATH)
-        writer = opened[:8] + opened[16:24]
+    def test_all_writers_share_the_room_and_what_one_punches_is_free_again(self):
+        client = self.start(accounts={"alice": {"quota": 8}})
+        writers = []
+        for path in PATH, PATH.replace(b"/a", b"/b"):
+            opened = client.call(OPEN_WRITE, struct.pack(">HH", 1, len(path)) + path)
+            writers.append(opened[:8] + opened[16:24])
+        first, second = writers
 
-        def write(offset):
-            return client.call(PWRITE, writer + struct.pack(">QIHB", offset, 4, 0, 0), b"data")
+        def write(writer, offset, data):
+            head = writer + struct.pack(">QIHB", offset, len(data), 0, 0)
+            return client.call(PWRITE, head, data)
 
-        self.assertEqual(write(0), bytes(8))
-        client.call(SYNC, writer + struct.pack(">QH", 4, 0))
-        self.assertEqual(client.call(PUNCH, writer + struct.pack(">HQQ", 1, 0, 4)), b"")
-        self.assertEqual(write(4), struct.pack(">Q", 4))
-        self.assertEqual(write(8), -300)
+        self.assertEqual(write(first, 0, b"data"), bytes(8))
+        self.assertEqual(write(second, 0, b"full"), bytes(8))
+        client.call(SYNC, first + struct.pack(">QH", 4, 0))
+        self.assertEqual(client.call(PUNCH, first + struct.pack(">HQQ", 1, 1, 4)), b"")
+        self.assertEqual(write(second, 4, b"ful"), bytes(8))
+        self.assertEqual(write(first, 4, b"d"), -300)
 
     def test_a_request_runs_once_and_its_answer_reaches_the_next_link(self):
         client = self.start(

@@ -56,7 +56,6 @@ class Writer(_OpenFile):
         self.mutex = threading.RLock()
         self.handle = None
         self.written = self.durable = os.fstat(self.descriptor).st_size
-        self.room = store.room()
 
     def take_lock_again(self):
         if self.state.writer is not self or self.store.state(self.path) is not self.state:
@@ -73,7 +72,6 @@ class Writer(_OpenFile):
         if self.written > self.durable:
             self.written = self.durable = min(self.written, self.durable + keep)
             os.ftruncate(self.descriptor, self.written)
-        self.room = self.store.room()
 
     def end(self, keep):
         with self.mutex:
@@ -83,14 +81,14 @@ class Writer(_OpenFile):
             self.release_lock()
 
     def append(self, call, size):
-        if size > self.room:
-            raise Refusal(codes.QUOTA_EXCEEDED)
-        if call.data is None:
-            os.ftruncate(self.descriptor, self.written + size)
-        else:
-            os.pwrite(self.descriptor, call.data, self.written)
+        with self.store.growing(size) as room:
+            if room < size:
+                raise Refusal(codes.QUOTA_EXCEEDED)
+            if call.data is None:
+                os.ftruncate(self.descriptor, self.written + size)
+            else:
+                os.pwrite(self.descriptor, call.data, self.written)
         self.written += size
-        self.room -= size
         call.count("bytes_stored", size)
         lag = call.settings["durable_lag"]
         if self.written - self.durable > 2 * lag:

@@ -199,7 +199,6 @@ def punch_holes(call):
             raise Breach("punch_holes in bytes that are not durable, and may be sent again")
         cut = [(min(start, writer.written), min(end, writer.written)) for start, end in ranges]
         writer.store.punch_holes(writer.path, cut)
-        writer.room = writer.store.room()
 
 
 def _pairs(rows):
