@@ -8,6 +8,7 @@
 #include "libkiv_io/log.h"
 #include "libvornik/archive/items/items.h"
 #include "libvornik/archive/session/autocommit.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/header_writer.h"
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/space.h"
@@ -173,4 +174,4 @@ int commit(archive* ar, const char* type, uint32_t flags) {
   return result;
 }
 
-int archive_commit(archive* ar) { return commit(ar, "user", 0); }
+int archive_commit(archive* ar) { return ar_commit_and_give_back(ar, "user", 0); }
