@@ -174,4 +174,4 @@ int commit(archive* ar, const char* type, uint32_t flags) {
   return result;
 }
 
-int archive_commit(archive* ar) { return ar_commit_and_give_back(ar, "user", 0); }
+int archive_commit(archive* ar) { return ar_commit_slices(ar, "user", 0); }

@@ -78,17 +78,13 @@ bool ar_holes_are_due(archive* ar) {
   return ar_has_idle_space(ar) > 0;
 }
 
-int ar_commit_and_give_back(archive* ar, const char* type, uint32_t flags) {
-  const int result = commit(ar, type, flags);
-  if (result != 0 || ar->io->mode != AR_MODE_APPEND || archive_slice_unfinished(ar) ||
-      would_end_all_reading(ar) || !ar_holes_are_due(ar)) {
-    return result;
+int ar_commit_slices(archive* ar, const char* type, uint32_t flags) {
+  const bool has_finished_slice = ar->transactions->dirty() && !archive_slice_unfinished(ar);
+  if (ar->io->mode == AR_MODE_APPEND && has_finished_slice && archive_get_write_error(ar) == 0 &&
+      !would_end_all_reading(ar) && ar_holes_are_due(ar)) {
+    log_failure(ar, ar_give_back_unneeded(ar));
   }
-  const int given_back = ar_give_back_unneeded(ar);
-  log_failure(ar, given_back);
-  if (given_back == 0) return 0;
-  ar->transactions->mark_dirty();
-  return commit(ar, "after_punch_holes", flags);
+  return commit(ar, type, flags);
 }
 
 int ar_make_room(archive* ar) {

@@ -15,9 +15,9 @@ int ar_give_back_unneeded(archive* ar);
 // what takes storage.
 bool ar_holes_are_due(archive* ar);
 
-// `commit`, after which a finished slice in append mode gives back what is due: nothing else would
-// ever use the pages of superseded trees again. A failure of that is only logged.
-int ar_commit_and_give_back(archive* ar, const char* type, uint32_t flags);
+// `commit`. In append mode, one behind a finished slice first gives back what is due: nothing else
+// would ever use the pages of superseded trees again. A failure of that is only logged.
+int ar_commit_slices(archive* ar, const char* type, uint32_t flags);
 
 // For the open of an archive whose one file only grows: if half of it is unused, that is given
 // back. The storage may be full, and the first removal would have to write whole trees.

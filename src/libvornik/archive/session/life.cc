@@ -158,7 +158,7 @@ int archive_close(archive* ar, ar_error* error) {
   ar_autocommit_suspend(ar);
   ar->throttle->leave();
 
-  int result = ar_commit_and_give_back(ar, "close", AR_COMMIT_FLUSH);
+  int result = ar_commit_slices(ar, "close", AR_COMMIT_FLUSH);
   ar_space_usage usage;
   archive_get_space_usage(ar, &usage);
   if (result == 0) result = check_space_usage(ar, usage.total);
