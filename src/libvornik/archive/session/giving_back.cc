@@ -64,18 +64,20 @@ int remove_objects_from(ar_io* io, uint64_t end) {
 
 int ar_give_back_unneeded(archive* ar) {
   const kiv_co_ctx_scope without_callers_deadline(ar->io->context.get());
-  const ar_transaction transaction(ar);
-  // To release space may end all reading, and takes the exclusive lock for a moment.
+  // To release space may end all reading.
   if (const int found = ar_has_idle_space(ar); found <= 0) return found;
-  if (const int result = ar_advance_reuse_seq(ar)) return ar->transactions->record(result);
+  {
+    const ar_commit_locks alone(
+        ar);  // A commit, or another caller, would give the lock back early.
+    if (const int result = ar_advance_reuse_seq(ar)) return ar->transactions->record(result);
+  }
+  const ar_transaction transaction(ar);
   return ar_release_idle_space(ar);
 }
 
 bool ar_holes_are_due(archive* ar) {
   const auto& thresholds = ar->settings->punch;
-  if (!is_share_unused(ar, thresholds.size, thresholds.percent)) return false;
-  const ar_transaction transaction(ar);
-  return ar_has_idle_space(ar) > 0;
+  return is_share_unused(ar, thresholds.size, thresholds.percent) && ar_has_idle_space(ar) > 0;
 }
 
 int ar_commit_slices(archive* ar, const char* type, uint32_t flags) {

@@ -2,7 +2,7 @@
 // at any point is harmless: the pages just count as unused still. On object storage only whole
 // objects can go.
 //
-// Both are called in a transaction, and give 1, 0 or a failure.
+// Both give 1, 0 or a failure.
 #pragma once
 
 #include "libvornik/archive/record.h"
@@ -13,5 +13,5 @@ int ar_has_idle_space(archive* ar);
 
 // Gives back what has been released, and enters it as deallocated: 0 if there was nothing. The next
 // commit stores that, but the header is not marked as dirty. A failure of the storage is no write
-// error: all that the archive needs is still there.
+// error: all that the archive needs is still there. The caller is in a transaction.
 int ar_release_idle_space(archive* ar);
