@@ -140,4 +140,9 @@ const std::string& orvel_client_get_homedir_url(const orvel_client* client) {
 
 int orvel_client_wait_connected(orvel_client* client) { return orvel_srv_caps_wait_avail(*client); }
 
+unsigned orvel_client_get_proto(const orvel_client* client) {
+  if (!client->protocol) return 0;
+  return client->caps.proto_v2 ? kOrvelProtoV2 : kOrvelProtoV1;
+}
+
 bool orvel_gateway_lacks_v2(const orvel_client* client) { return client->route.lacks_v2; }

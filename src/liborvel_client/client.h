@@ -66,6 +66,9 @@ TRELVIK_EXPORT void orvel_client_set_http_proxy(orvel_client* client, const std:
 // is every operation that the chosen version lacks.
 TRELVIK_EXPORT void orvel_client_set_allowed_protos(orvel_client* client, unsigned mask);
 
+// The version that was chosen; 0 before the first connection.
+TRELVIK_EXPORT unsigned orvel_client_get_proto(const orvel_client* client);
+
 // Marks the client as another gateway (which gives up and retries sooner) or a replication peer.
 TRELVIK_EXPORT void orvel_client_set_zeph_peer_flag(orvel_client* client);
 TRELVIK_EXPORT void orvel_client_set_rp_peer_flag(orvel_client* client);

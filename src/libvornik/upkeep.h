@@ -31,7 +31,8 @@ TRELVIK_EXPORT int archive_validate_segments(int level, archive* ar, uint32_t sl
 
 // Removes any slice, the open one too, and commits; a crash leaves it wholly there or wholly gone.
 // The others show what they showed, and keep their ids, types and bases. Holes are punched if the
-// unused space has reached both thresholds of `archive_set_punch_hole_thresholds`.
+// unused space has reached both thresholds of `archive_set_punch_hole_thresholds`. On a full
+// storage it has no room: call `archive_punch_holes` before.
 //
 // AR_ERR_NOT_FOUND if there is no such slice; AR_ERR_INVALID_PARAMS while an item or another slice
 // is open. Until it ends, so is opening an item.
@@ -41,9 +42,10 @@ TRELVIK_EXPORT int archive_slice_rm(archive* ar, uint32_t slice_id, ar_progress*
 // AR_ERR_NOT_CURRENT_SLICE if there is none; items as for a removal.
 TRELVIK_EXPORT int archive_slice_cleanup(archive* ar);
 
-// Commits, and gives the storage back the unused runs that reach the minimum hole size; on object
-// storage, the objects that hold nothing else. What a reader may still need is left for a later
-// call. AR_ERR_NOT_SUPPORTED where the storage cannot punch: the space then stays unused.
+// Gives the storage back the unused runs that reach the minimum hole size; on object storage, the
+// objects that hold nothing else. Then it commits, for which it has made room. What a reader may
+// still need is left for a later call. AR_ERR_NOT_SUPPORTED where the storage cannot punch: the
+// space then stays unused.
 TRELVIK_EXPORT int archive_punch_holes(archive* ar);
 
 struct ar_export_request {

@@ -16,16 +16,19 @@ namespace {
 
 constexpr char kName[] = "test.qmrf";
 constexpr char kPath[] = "1/test.qmrf";
+constexpr char kNoPunching[] = R"([{"request": "punch_holes", "code": "0x0098005D"}])";
 
 int First(int result, int later) { return result != 0 ? result : later; }
 
 // All but the fixtures run in a coroutine.
 class OpenArchive {
  public:
-  OpenArchive(orvel_client* client, uint32_t mode) {
+  // By itself it punches holes once `least_unused` bytes could go.
+  OpenArchive(orvel_client* client, uint32_t mode, const char* name = kName,
+              uint64_t least_unused = 0) {
     EXPECT_EQ(ar_io_open_orvel_dir_cl(client, "/1", &dir_, nullptr), 0);
-    archive_set_punch_hole_thresholds(ar_, 0, 0, 0);
-    result_ = archive_open(ar_, dir_, kName, mode, nullptr);
+    archive_set_punch_hole_thresholds(ar_, 0, least_unused, 0);
+    result_ = archive_open(ar_, dir_, name, mode, nullptr);
   }
   OpenArchive(const OpenArchive&) = delete;
   OpenArchive& operator=(const OpenArchive&) = delete;
@@ -45,10 +48,10 @@ class OpenArchive {
   int result_ = 0;
 };
 
-int Write(archive* ar, const std::string& data) {
+int Write(archive* ar, const std::string& data, const std::string& name = "data") {
   ar_item* item = nullptr;
   constexpr int kFlags = KIV_O_RDWR | KIV_O_CREAT | KIV_O_TRUNC;
-  if (int result = archive_item_open(ar, "data", 0, kFlags, &item)) return result;
+  if (int result = archive_item_open(ar, name, 0, kFlags, &item)) return result;
   ar_stream* stream = nullptr;
   int result = archive_item_get_write_stream(item, 0, &stream);
   if (result == 0) {
@@ -105,12 +108,19 @@ class Backups : public StorageTest {
     return Use(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) { return BackUp(ar, data); });
   }
 
-  // Two backups, and a third that has met the quota and filled the account to its last byte.
+  void StartWithQuota(uint64_t quota) {
+    Start(kiv_format(R"({"accounts": {"alice": {"quota": %lu}}})", quota));
+  }
+
+  // Two backups, and a third that has met the quota, filled the account to its last byte, and could
+  // not clean up.
   void FillAccount() {
-    Start(kiv_format(R"({"accounts": {"alice": {"quota": %lu}}})", kQuota));
+    StartWithQuota(kQuota);
     ASSERT_EQ(AddBackup(first_), 0);
     ASSERT_EQ(AddBackup(second_), 0);
+    service_->SetFaults(kNoPunching);
     ASSERT_EQ(AddBackup(RandomBytes(2 * kQuota, 3)), AR_ERR_NO_SPACE);
+    service_->SetFaults("[]");
     const uint64_t stored = service_->Tell("files")[kPath]["ondisk_size"].asUInt64();
     service_->Tell("change_account", kiv_format(R"({"used": %lu})", kQuota - stored));
   }
@@ -125,6 +135,49 @@ TEST_P(BackupsInBoth, AFullAccountCanBeEmptied) {
   FillAccount();
   EXPECT_EQ(Use(AR_MODE_APPEND, [](archive* ar) { return archive_slice_rm(ar, 1, nullptr); }), 0);
   EXPECT_EQ(AddBackup(first_), 0);
+  EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
+}
+
+TEST_P(BackupsInBoth, AnOversizedBackupLeavesTheOthersTheirRoom) {
+  StartWithQuota(kQuota);
+  ASSERT_EQ(AddBackup(first_), 0);
+  ASSERT_EQ(AddBackup(RandomBytes(2 * kQuota, 3)), AR_ERR_NO_SPACE);
+  EXPECT_EQ(In([&] {
+              OpenArchive other(client_, AR_MODE_APPEND | AR_OPEN_CREATE, "other.qmrf");
+              const int result = BackUp(other, second_);
+              return First(result, other.Close());
+            }),
+            0);
+  EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
+}
+
+// Each night a few of many small files change, which leaves superseded index pages behind.
+TEST_P(BackupsInBoth, AnAccountFullOfSmallBackupsCanBeEmptied) {
+  constexpr int kFiles = 3000;
+  StartWithQuota(8 * kMiB);
+  const auto back_up = [&](int night) {
+    return In([&] {
+      OpenArchive ar(client_, AR_MODE_APPEND | AR_OPEN_CREATE, kName, UINT64_MAX);
+      int result = ar.result();
+      if (result == 0) {
+        result = archive_slice_create(ar, night == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL);
+      }
+      for (int file = night % 10; file < kFiles && result == 0; file += night == 0 ? 1 : 10) {
+        result = Write(ar, std::to_string(night), std::to_string(file) + std::string(100, 'x'));
+      }
+      if (result == 0) result = archive_slice_finish(ar);
+      return archive_is_opened(ar) ? First(result, ar.Close()) : result;
+    });
+  };
+  int nights = 0;
+  // Else the pages would go before it comes to that.
+  service_->SetFaults(kNoPunching);
+  while (nights < 100 && back_up(nights) == 0) ++nights;
+  service_->SetFaults("[]");
+  ASSERT_LT(nights, 100);
+  EXPECT_EQ(Use(AR_MODE_APPEND, [](archive* ar) { return archive_slice_rm(ar, 1, nullptr); }), 0);
+  EXPECT_EQ(back_up(nights), 0);
+  EXPECT_EQ(Use(AR_MODE_APPEND, archive_punch_holes), 0);
   EXPECT_EQ(Use(AR_MODE_READONLY, Validate), 0);
 }
 

@@ -136,6 +136,17 @@ class GatewayTest(unittest.TestCase):
         self.assertRaisesRegex(Refused, "98005d", newer.take_code)
         self.assertEqual((self.folder / "1/b").read_bytes(), b"ful")
 
+    def test_all_appends_share_the_room_and_what_one_punches_is_free_again(self):
+        self.start(accounts={"alice": {"quota": 8, "files": {"1/a": "data"}}})
+        older, newer = self.connect(), self.connect()
+        punched, locked = older.open("a", level=2), newer.open("b")
+        self.assertEqual(newer.begin_append(locked)[3], 4)
+        self.connect().append(self.connect().open("c"), b"full")
+        older.call(wire.PUNCH_HOLES, punched + struct.pack("<IQQ", 2, 1, 4))
+        newer.send_sample(b"fuller", LAST)
+        self.assertRaisesRegex(Refused, "98005d", newer.take_code)
+        self.assertEqual((self.folder / "1/b").read_bytes(), b"ful")
+
     def test_refusals(self):
         self.start(
             accounts={

@@ -8,6 +8,7 @@
 #include "libkiv_io/log.h"
 #include "libvornik/archive/items/items.h"
 #include "libvornik/archive/session/autocommit.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/header_writer.h"
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/space.h"
@@ -178,5 +179,5 @@ int commit(archive* ar, const char* type, uint32_t flags) {
 
 int archive_commit(archive* ar) {
   if (!ar->in_use) ar_report_not_open();
-  return commit(ar, "user", 0);
+  return ar_commit_slices(ar, "user", 0);
 }

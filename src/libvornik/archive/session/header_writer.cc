@@ -262,7 +262,10 @@ int ar_advance_reuse_seq(archive* ar) {
   ar_position& position = *ar->position;
   const uint64_t delay_ms = uint64_t{ar->settings->reuse_delay} * 1000;
   const bool step_is_pending = delay_ms != 0 && position.next_reuse_seq != 0;
-  if (step_is_pending && ar_get_real_time_ms(ar) < position.next_reuse_time + delay_ms) return 0;
+  const uint64_t now = ar_get_real_time_ms(ar);
+  // Once the clock is right again, it must not be waited for until then.
+  position.next_reuse_time = std::min(position.next_reuse_time, now);
+  if (step_is_pending && now < position.next_reuse_time + delay_ms) return 0;
   const kiv_co_ctx_scope without_callers_deadline(io->context.get());
   // Whoever opens the archive after this moment reads the last commit or a later one.
   if (ar_io_lock(io, AR_LOCK_EXCLUSIVE, nullptr) != 0) return 0;

@@ -10,6 +10,7 @@
 #include "libvornik/archive/segments/segments.h"
 #include "libvornik/archive/session/autocommit.h"
 #include "libvornik/archive/session/commit.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/reopen.h"
 #include "libvornik/archive/session/reports.h"
 #include "libvornik/archive/slices/slices.h"
@@ -179,11 +180,12 @@ int archive_close(archive* ar, ar_error* error) {
   ar_autocommit_suspend(ar);
   ar->throttle->leave();
 
-  int result = commit(ar, "close", AR_COMMIT_FLUSH);
+  int result = ar_commit_slices(ar, "close", AR_COMMIT_FLUSH);
   ar_space_usage usage;
   archive_get_space_usage(ar, &usage);
   if (result == 0) result = check_space_usage(ar, usage.total);
-  const int finished = archive_fini(ar, error);
+  const int finished =
+      result == AR_ERR_NO_SPACE ? ar_fini_on_full_storage(ar, error) : archive_fini(ar, error);
   if (result == 0) result = finished;
 
   ar_autocommit_resume(ar);

@@ -5,6 +5,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/header_reader.h"
 #include "libvornik/archive/session/life.h"
 #include "libvornik/archive/session/recovery.h"
@@ -71,6 +72,7 @@ int start_new_archive(archive* ar) {
   }
   archive_invalidate_page_cache(ar);
   archive_lsm_init(ar);
+  ar_remove_left_over_objects(ar);
   const bool has_left_over = !ar_io_is_object_storage(io) && io->allocated_size != 0;
   return has_left_over ? ar_give_up_first_commit(ar) : 0;
 }
@@ -142,7 +144,8 @@ int load_archive(archive* ar, const ar_found_header& header) {
     if (const int result = give_up_later_commits(ar, header)) return result;
   }
   ar_space_cache_populate(ar);
-  return ar_reopen_init(ar);
+  const int result = ar_reopen_init(ar);
+  return result == 0 && !header.is_chosen ? ar_make_room(ar) : result;
 }
 
 void take_into_use(archive* ar) {

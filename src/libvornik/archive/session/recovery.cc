@@ -7,6 +7,7 @@
 
 #include "libkiv_io/format.h"
 #include "libkiv_io/log.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/header_writer.h"
 #include "libvornik/archive/space/space.h"
 #include "libvornik/archive/state/position.h"
@@ -219,6 +220,7 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
   }
 
   if (const int result = sync_last_commit(io)) return result;
+  ar_remove_left_over_objects(ar);
   std::vector<ar_io_range> holes;
   if (const int result = give_up_the_rest(ar, commit_end, header, holes)) return result;
 

@@ -77,19 +77,37 @@ CO_TEST(Space, AReaderKeepsFreedPagesAlsoWithSeveralVolumes) {
   EXPECT_TRUE(ReusesSpace(ar));
 }
 
+// Sessions that commit so many seconds from now, and whether each uses freed space again.
+std::vector<bool> ReuseAt(TestArchive& ar, std::initializer_list<int64_t> times) {
+  std::vector<bool> reuses;
+  for (const int64_t seconds : times) {
+    ar.configure = [=](archive* each) { archive_set_time_shift(each, seconds * 1000); };
+    ar.Reopen(AR_MODE_REWRITE);
+    ar->transactions->mark_dirty();
+    EXPECT_EQ(archive_commit(ar), 0);
+    reuses.push_back(ReusesSpace(ar));
+  }
+  return reuses;
+}
+
 CO_TEST(Space, AReuseDelayHoldsAcrossSessions) {
   const TestStorage storage;
   TestArchive ar(storage, kRewrite);
   archive_set_reuse_delay(ar, 6000);
   FreedRun(ar);
-  // The step at 7000 s notes the commit that has freed the run, and the next releases it.
-  for (const int seconds : {3000, 7000, 12'000, 14'000}) {
-    ar.Reopen(AR_MODE_REWRITE);
-    archive_set_time_shift(ar, seconds * 1000);
-    ar->transactions->mark_dirty();
-    ASSERT_EQ(archive_commit(ar), 0);
-    EXPECT_EQ(ReusesSpace(ar), seconds == 14'000) << seconds;
-  }
+  // The step at 7000 s notes the commit of 3000 s, for which the run was free, and the last one
+  // releases it.
+  EXPECT_THAT(ReuseAt(ar, {3000, 7000, 8000, 10'000}),
+              testing::ElementsAre(false, false, false, true));
+}
+
+CO_TEST(Space, AClockThatWasYearsAheadHoldsReuseUpForNoLongerThanTheDelay) {
+  const TestStorage storage;
+  TestArchive ar(storage, kRewrite,
+                 [](archive* each) { archive_set_time_shift(each, int64_t{315'360'000} * 1000); });
+  archive_set_reuse_delay(ar, 6000);
+  FreedRun(ar);
+  EXPECT_THAT(ReuseAt(ar, {0, 7000, 14'000}), testing::ElementsAre(false, testing::_, true));
 }
 
 CO_TEST(Space, AShortRestInTheCacheHidesNoOtherRun) {

@@ -1,7 +1,4 @@
-#include <sys/stat.h>
-
-#include <filesystem>
-
+#include "libvornik/archive/testing/disk_use.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/open_item.h"
 #include "libvornik/archive/testing/validate.h"
@@ -13,31 +10,6 @@
 namespace {
 
 constexpr uint64_t kMiB = 1 << 20;
-
-// What the files or objects take on the disk. The stand-in service fills its holes with zeros.
-uint64_t AllocatedBytes(const TestStorage& storage) {
-  uint64_t bytes = 0;
-  if (storage.kind() == Storage::kService) {
-    for (const auto& [name, file] : storage.Files()) {
-      for (std::size_t at = 0; at < file.size(); at += AR_PAGE_SIZE) {
-        if (file[at] != 0) bytes += AR_PAGE_SIZE;
-      }
-    }
-    return bytes;
-  }
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(storage.Path(""))) {
-    struct stat status {};
-    EXPECT_EQ(stat(entry.path().c_str(), &status), 0);
-    if (S_ISREG(status.st_mode)) bytes += status.st_blocks * 512;
-  }
-  return bytes;
-}
-
-ar_space_usage UsageOf(archive* ar) {
-  ar_space_usage usage;
-  archive_get_space_usage(ar, &usage);
-  return usage;
-}
 
 // Slice n has the noise of seed n.
 void RewriteOneItem(archive* ar, uint32_t slices, uint64_t size) {
@@ -176,6 +148,35 @@ CO_TEST(Holes, SpaceThatTheStorageDoesNotTakeBackStaysUnused) {
     EXPECT_EQ(archive_punch_holes(ar), 0);
     EXPECT_LT(UsageOf(ar).unused, kMiB / 4);
   }
+}
+
+// Neither has a removal, which writes new trees, room before something was punched.
+CO_TEST(Holes, AFullDiskCanBeEmptied) {
+  const TestStorage storage;
+  FaultyDir disk(storage);
+  TestArchive ar(disk.get());
+  RewriteOneItem(ar, 3, kMiB);
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  LimitTo(AllocatedBytes(storage), disk, storage);
+  EXPECT_EQ(archive_punch_holes(ar), 0);
+  EXPECT_EQ(archive_slice_rm(ar, 2, nullptr), 0);
+  EXPECT_EQ(archive_punch_holes(ar), 0);
+  EXPECT_LT(AllocatedBytes(storage), kMiB + kMiB / 4);
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_TRUE(Shown(ar) == (Contents{{"item", Noise(kMiB, 3)}}));
+  EXPECT_EQ(Validate(ar), 0);
+}
+
+// On a share, holes have at least 1 MiB.
+CO_TEST(Holes, ARemovalWithoutALongEnoughHoleWritesNoMoreThanItsOwnCommit) {
+  const TestStorage storage;
+  const TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE,
+                       [](archive* each) { archive_set_punch_hole_thresholds(each, 10, 0, kMiB); });
+  RewriteOneItem(ar, 3, kMiB / 4);
+  const uint64_t before = archive_get_commit_seq(ar);
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  EXPECT_EQ(archive_get_commit_seq(ar), before + 1);
 }
 
 }  // namespace

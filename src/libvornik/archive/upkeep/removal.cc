@@ -7,6 +7,7 @@
 #include "libvornik/archive/items/items.h"
 #include "libvornik/archive/items/logging.h"
 #include "libvornik/archive/session/commit.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/slice_changes.h"
 #include "libvornik/archive/slices/slice_map.h"
 #include "libvornik/archive/slices/slices.h"

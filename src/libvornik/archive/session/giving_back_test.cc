@@ -1,0 +1,85 @@
+#include "libvornik/archive/testing/disk_use.h"
+#include "libvornik/archive/testing/items.h"
+#include "libvornik/archive/testing/validate.h"
+#include "libvornik/testing/content.h"
+#include "libvornik/upkeep.h"
+
+namespace {
+
+constexpr uint64_t kMiB = 1 << 20;
+constexpr uint32_t kCreate = AR_MODE_APPEND | AR_OPEN_CREATE;
+
+CO_TEST(GivingBack, AFailedBackupLeavesADiskAsFullAsItWas) {
+  for (const uint64_t split_size : {uint64_t{0}, kMiB}) {
+    const TestStorage storage;
+    FaultyDir disk(storage);
+    TestArchive ar(disk.get(), kCreate, SplitAt(split_size));
+    BackUp(ar, {{"first", Noise(kMiB)}});
+    ar.Reopen(AR_MODE_APPEND);
+    const uint64_t before = AllocatedBytes(storage);
+
+    LimitTo(before + 6 * kMiB, disk, storage);
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+    Put(ar, "too much", Noise(16 * kMiB, 2));
+    EXPECT_EQ(archive_commit(ar), AR_ERR_NO_SPACE);
+    EXPECT_GT(AllocatedBytes(storage), before + kMiB);
+    EXPECT_EQ(ar.Close(), AR_ERR_NO_SPACE);
+    EXPECT_LT(AllocatedBytes(storage), before + kMiB / 8);
+
+    ar.Reopen(AR_MODE_READONLY);
+    EXPECT_TRUE(Shown(ar) == (Contents{{"first", Noise(kMiB)}}));
+    EXPECT_EQ(Validate(ar), 0);
+  }
+}
+
+// Each night changes a few of many files, and nothing is ever removed.
+CO_TEST(GivingBack, FinishedSlicesGiveSupersededIndexPagesBack) {
+  constexpr int kFiles = 3000;
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate,
+                 [](archive* each) { archive_set_punch_hole_thresholds(each, 50, kMiB, 4096); });
+  const auto write = [&](int number, int night) {
+    return Put(ar, std::to_string(number) + std::string(200, 'x'), std::to_string(night));
+  };
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+  for (int number = 0; number < kFiles; ++number) ASSERT_EQ(write(number, 0), 0);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+  for (int night = 1; night <= 40; ++night) {
+    ar.Reopen(AR_MODE_APPEND);
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+    for (int number = night % 10; number < kFiles; number += 10) ASSERT_EQ(write(number, night), 0);
+    ASSERT_EQ(archive_slice_finish(ar), 0);
+  }
+  ASSERT_EQ(ar.Close(), 0);
+  ar.Reopen(AR_MODE_READONLY);
+  const ar_space_usage usage = UsageOf(ar);
+  EXPECT_LT(AllocatedBytes(storage), 2 * (usage.data + usage.meta) + kMiB);
+  EXPECT_EQ(Validate(ar), 0);
+}
+
+CO_TEST(GivingBack, WhatAKilledWriterHasUploadedIsDeleted) {
+  const TestStorage storage(Storage::kObjects);
+  FaultyDir watched(storage);
+  TestArchive ar(watched.get(), kCreate, SplitAt(kMiB / 4));
+  // Also before the first commit.
+  for (const Contents& kept : {Contents(), Contents{{"kept", Noise(kMiB)}}}) {
+    if (!kept.empty()) BackUp(ar, kept);
+    ar.Reopen(kCreate);
+    const auto before = storage.Files();
+    BackUp(ar, {{"lost", Noise(3 * kMiB, 2)}});
+    // All that is missing is the header.
+    watched.judge = [](const FaultyDir::Call& call) -> FaultyDir::Fate {
+      const bool is_header = call.op == "write" && call.name.ends_with("/0000000000000");
+      return {.error = is_header ? KIV_ERR_IO : KIV_ERR_OK};
+    };
+    EXPECT_EQ(archive_commit(ar), AR_ERR_IO);
+    ar.Abandon();
+    watched.judge = nullptr;
+    EXPECT_GT(storage.Files().size(), before.size() + 12);
+    ASSERT_EQ(ar.Open(watched.get(), kCreate), 0);
+    EXPECT_TRUE(storage.Files() == before);
+  }
+  EXPECT_TRUE(Shown(ar) == (Contents{{"kept", Noise(kMiB)}}));
+}
+
+}  // namespace
