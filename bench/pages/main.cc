@@ -76,7 +76,7 @@ void write_pages(ar_io& io, uint64_t runs, const std::vector<uint64_t>& bytes) {
   kiv_co_waitqueue written;
   io.write.done = [&] { kiv_co_waitqueue_wakeup_all(written); };
   for (uint64_t run = 0; run < runs; ++run) {
-    while (ar_io_write_queue_sz >= kRunsUnderWay * kRunBytes) kiv_co_waitqueue_wait(written);
+    while (ar_io_write_queue_sz() >= kRunsUnderWay * kRunBytes) kiv_co_waitqueue_wait(written);
     pagevec pages(&io);
     KIV_ASSERT(pagevec_from_buf(&pages, AR_PAGE_DATA, bytes.data(), kRunPayload) == 0);
     KIV_ASSERT(pagevec_write(&pages, run * kRunBytes, 0) == 0);

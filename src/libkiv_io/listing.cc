@@ -83,7 +83,7 @@ kiv_sys_result kiv_sync_remove_tree(std::string path) {
 
 kiv_sys_result kiv_co_dirent_first(const std::string& path, std::uint32_t flags,
                                    kiv_dirent_ptr& entry) {
-  return kiv_co_filejob([&] { return kiv_dirent_first(path, flags, entry); });
+  return kiv_co_filejob(kiv_disk_of(path), [&] { return kiv_dirent_first(path, flags, entry); });
 }
 
 kiv_sys_result kiv_co_dirent_next(kiv_dirent& entry) {

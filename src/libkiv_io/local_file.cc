@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <optional>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/internal/host_stat.h"
@@ -14,6 +15,7 @@
 #include "libkiv_io/process.h"
 #include "platform/file_control.h"
 #include "platform/unique_fd.h"
+#include "platform/volume.h"
 
 namespace {
 
@@ -36,8 +38,8 @@ kiv_sys_result call_host(Call call) {
 }
 
 template <class Call>
-kiv_sys_result call_host_on_worker(Call call) {
-  return kiv_co_filejob([&] { return call_host(call); });
+kiv_sys_result call_host_on_worker(kiv_disk disk, Call call) {
+  return kiv_co_filejob(disk, [&] { return call_host(call); });
 }
 
 template <class Call>
@@ -96,7 +98,7 @@ class RegularFile final : public kiv::VectoredFile {
   }
 
   kiv_sys_result sync(unsigned) override {
-    return call_host_on_worker([this] { return fsync(descriptor()); });
+    return call_host_on_worker(disk(), [this] { return fsync(descriptor()); });
   }
   kiv_sys_result close() override { return kiv_co_file_close_fd(release()); }
 
@@ -107,6 +109,11 @@ class RegularFile final : public kiv::VectoredFile {
   }
 
  private:
+  kiv_disk disk() {
+    if (!disk_) disk_ = kiv_disk_of(descriptor());
+    return *disk_;
+  }
+
   kiv_sys_result read_into(std::span<const iovec> buffers, std::uint64_t offset,
                            unsigned flags) override {
     kiv::IoVector vector(buffers);
@@ -137,11 +144,12 @@ class RegularFile final : public kiv::VectoredFile {
     const auto step = [&](std::span<iovec> rest, std::size_t done) {
       return call_host([&] { return call(descriptor(), rest.data(), rest.size(), offset + done); });
     };
-    return kiv_co_filejob([&] { return kiv::transfer(vector, flags, step); });
+    return kiv_co_filejob(disk(), [&] { return kiv::transfer(vector, flags, step); });
   }
 
   bool is_open_ = true;
   bool can_read_cached_ = true;
+  std::optional<kiv_disk> disk_;
 };
 
 }  // namespace
@@ -205,6 +213,9 @@ kiv_sys_result kiv_sync_drop_cache(int descriptor) {
   return call_host([&] { return Platform::DropCachedPages(descriptor); });
 }
 
+kiv_disk kiv_disk_of(int descriptor) { return kiv_disk{Platform::MountOf(descriptor)}; }
+kiv_disk kiv_disk_of(const std::string& path) { return kiv_disk{Platform::MountOf(path)}; }
+
 kiv_co_file_ptr kiv_co_file_alloc_regular(int descriptor) {
   return std::make_unique<RegularFile>(descriptor);
 }
@@ -218,23 +229,25 @@ int kiv_co_file_release_fd(kiv_co_file_ptr file) {
 kiv_sys_result kiv_co_file_open(const std::string& path, std::uint32_t flags, std::uint32_t mode,
                                 kiv_co_file_ptr& file) {
   int descriptor = -1;
-  const kiv_sys_result result =
-      kiv_co_filejob([&] { return kiv_sync_open(path, flags, mode, descriptor); });
+  const kiv_sys_result result = kiv_co_filejob(
+      kiv_disk_of(path), [&] { return kiv_sync_open(path, flags, mode, descriptor); });
   if (result.ok()) file = kiv_co_file_alloc_regular(descriptor);
   return result;
 }
 
 kiv_sys_result kiv_co_file_close_fd(int descriptor) {
   // Never repeated: the descriptor is gone even if the call was interrupted.
-  return kiv_co_filejob([descriptor] { return kiv_sys_result::of_call(close(descriptor)); });
+  return kiv_co_filejob(kiv_disk_of(descriptor),
+                        [descriptor] { return kiv_sys_result::of_call(close(descriptor)); });
 }
 
 kiv_sys_result kiv_co_file_unlink(const std::string& path) {
-  return kiv_co_filejob([&] { return kiv_sync_unlink(path); });
+  return kiv_co_filejob(kiv_disk_of(path), [&] { return kiv_sync_unlink(path); });
 }
 
 kiv_sys_result kiv_co_file_fstat(int descriptor, kiv_stat& status) {
-  return kiv_co_filejob([&] { return kiv::stat_open_file(descriptor, status); });
+  return kiv_co_filejob(kiv_disk_of(descriptor),
+                        [&] { return kiv::stat_open_file(descriptor, status); });
 }
 
 kiv_sys_result kiv_co_file_getfsize(int descriptor, std::uint64_t& size) {
@@ -245,7 +258,8 @@ kiv_sys_result kiv_co_file_getfsize(int descriptor, std::uint64_t& size) {
 }
 
 kiv_sys_result kiv_co_file_ftruncate(int descriptor, std::uint64_t size) {
-  return call_host_on_worker([&] { return ftruncate(descriptor, static_cast<off_t>(size)); });
+  return call_host_on_worker(kiv_disk_of(descriptor),
+                             [&] { return ftruncate(descriptor, static_cast<off_t>(size)); });
 }
 
 kiv_sys_result kiv_co_file_lock(int descriptor, kiv_lock_type type, std::int64_t offset,
@@ -255,6 +269,7 @@ kiv_sys_result kiv_co_file_lock(int descriptor, kiv_lock_type type, std::int64_t
   range.l_whence = SEEK_SET;
   range.l_start = offset;
   range.l_len = length;
-  return kiv_co_filejob(
-      [&] { return try_lock([&] { return fcntl(descriptor, F_OFD_SETLK, &range); }); });
+  return kiv_co_filejob(kiv_disk_of(descriptor), [&] {
+    return try_lock([&] { return fcntl(descriptor, F_OFD_SETLK, &range); });
+  });
 }

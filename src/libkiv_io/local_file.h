@@ -6,6 +6,7 @@
 #include <string>
 
 #include "libkiv_io/file.h"
+#include "libkiv_io/process.h"
 #include "platform/export.h"
 
 // Open flags. They are the storage libraries' own and must never reach the host's `open`.
@@ -67,6 +68,11 @@ TRELVIK_EXPORT kiv_sys_result kiv_sync_flush_dir(const std::string& path);
 TRELVIK_EXPORT void kiv_sync_start_write_back(int descriptor);
 // Takes the file out of the host's cache, so that the next reads come from the storage.
 TRELVIK_EXPORT kiv_sys_result kiv_sync_drop_cache(int descriptor);
+
+// For `kiv_co_filejob`. The path need not exist. Neither waits for the disk, and `none` is
+// harmless.
+TRELVIK_EXPORT kiv_disk kiv_disk_of(int descriptor);
+TRELVIK_EXPORT kiv_disk kiv_disk_of(const std::string& path);
 
 // A coroutine file that owns the open descriptor. Its transfers may overlap. A read of up to
 // 256 KiB needs no worker as far as the host has the data in its cache.

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "libkiv_io/format.h"
-#include "libkiv_io/internal/per_process.h"
+#include "libkiv_io/per_process.h"
 
 std::atomic<int> __kiv_log_level{KIV_LOG_INFO};
 

@@ -139,7 +139,7 @@ void call_in_process(kiv_process& process, const std::function<void()>& call) {
   errand.rethrow_failure();
 }
 
-void call_on_worker(kiv_pool pool, const std::function<void()>& call) {
+void call_on_worker(kiv_pool pool, kiv_disk disk, const std::function<void()>& call) {
   if (!this_thread.is_loop) return call();
   kiv_process& process = *running().process;
   const std::function<void()> computation = [&call] {
@@ -150,10 +150,11 @@ void call_on_worker(kiv_pool pool, const std::function<void()>& call) {
   kiv_co_event finished;
   kiv_job homecoming;
   kiv_job_init(&process, homecoming, [&finished] { kiv_co_event_signal(finished); });
-  process.state->pool(pool).submit([&errand, &homecoming] {
+  const auto task = [&errand, &homecoming] {
     errand.run();
     kiv_job_wakeup(homecoming);
-  });
+  };
+  process.state->pool(pool).submit(task, static_cast<std::uint64_t>(disk));
   kiv_co_event_wait(finished);
   errand.rethrow_failure();
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -63,9 +64,13 @@ TRELVIK_EXPORT bool kiv_in_evloop();
 
 // The two pools of worker threads that each process has, so that a hung disk stops no computation.
 enum class kiv_pool {
-  io,   // Blocking calls: 16 to 32 threads.
+  io,   // Blocking calls: 16 to 32 threads for each disk.
   cpu,  // Computation: one thread for each core.
 };
+
+// What a blocking call may have to wait for: a mounted file system, named by `kiv_disk_of`. One
+// that has stopped answering holds up only its own calls.
+enum class kiv_disk : std::uint64_t { none };
 
 struct kiv_process_counts {
   std::size_t running = 0;      // The current coroutine and those that are ready.
@@ -81,7 +86,7 @@ TRELVIK_EXPORT kiv_process_counts kiv_process_get_counts(kiv_process& process);
 namespace kiv {
 
 TRELVIK_EXPORT void call_in_process(kiv_process& process, const std::function<void()>& call);
-TRELVIK_EXPORT void call_on_worker(kiv_pool pool, const std::function<void()>& call);
+TRELVIK_EXPORT void call_on_worker(kiv_pool pool, kiv_disk disk, const std::function<void()>& call);
 
 // Has `carry` call `function` somewhere else, and returns the result here.
 template <class Carry, class Function>
@@ -112,13 +117,19 @@ auto run_in(kiv_process& process, Function&& function) {
 // the event loop, where blocking does no harm, it is simply called.
 template <class Function>
 auto on_worker(kiv_pool pool, Function&& function) {
-  return kiv::call_through([&](const auto& call) { kiv::call_on_worker(pool, call); }, function);
+  return kiv::call_through(
+      [&](const auto& call) { kiv::call_on_worker(pool, kiv_disk::none, call); }, function);
 }
 
 // `on_worker` on the pool for blocking calls.
 template <class Function>
+auto kiv_co_filejob(kiv_disk disk, Function&& function) {
+  return kiv::call_through([&](const auto& call) { kiv::call_on_worker(kiv_pool::io, disk, call); },
+                           function);
+}
+template <class Function>
 auto kiv_co_filejob(Function&& function) {
-  return on_worker(kiv_pool::io, function);
+  return kiv_co_filejob(kiv_disk::none, function);
 }
 
 // Runs `work` on a worker without waiting for it, and then `done` with its result on the event

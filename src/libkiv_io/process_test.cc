@@ -12,6 +12,7 @@
 #include <optional>
 #include <thread>
 
+#include "libkiv_io/local_file.h"
 #include "libkiv_io/testing/co_test.h"
 #include "libkiv_io/timer.h"
 #include "libkiv_io/waits.h"
@@ -71,23 +72,37 @@ CO_TEST(Process, APoolGrowsWhileItsThreadsWaitInRunIn) {
   for (const kiv_co_ref& each : all) EXPECT_EQ(kiv_co_join(each), 1);
 }
 
-CO_TEST(Process, HungBlockingCallsFillOnlyTheirOwnPool) {
-  std::latch disk(1);
+CO_TEST(Process, HungBlockingCallsHoldUpOnlyThoseOfTheirDisk) {
+  int descriptor = -1;
+  ASSERT_EQ(kiv_sync_open("/proc/self/status", KIV_O_RDONLY, 0, descriptor), KIV_OK);
+  const kiv_co_file_ptr file = kiv_co_file_alloc_regular(descriptor);
+  const kiv_disk dead = kiv_disk_of(descriptor), sound = kiv_disk_of(testing::TempDir());
+  EXPECT_EQ(dead, kiv_disk_of("/proc/self/no/such/file"));
+  EXPECT_NE(dead, sound);
+  EXPECT_NE(dead, kiv_disk::none);
+  EXPECT_NE(sound, kiv_disk::none);
+
+  std::latch answer(1);
   std::atomic<int> hanging = 0;
-  kiv_co_waitgroup jobs(40);
-  const auto hang = [&] {
-    ++hanging;
-    disk.wait();
-    return -1;
-  };
-  for (int i = 0; i < 40; ++i)
-    kiv_file_job_submit(kiv_pool::io, hang,
-                        [&](int result) { kiv_co_waitgroup_add(jobs, result); });
+  std::vector<kiv_co_ref> calls;
+  for (int i = 0; i < 100; ++i) {
+    calls.push_back(spawn([&] {
+      kiv_co_filejob(dead, [&] {
+        ++hanging;
+        answer.wait();
+      });
+    }));
+  }
   while (hanging < 16) kiv_co_sleep(1);
+  for (const kiv_disk other : {sound, kiv_disk::none}) {
+    EXPECT_EQ(kiv_co_filejob(other, [] { return 42; }), 42);
+  }
   EXPECT_EQ(on_worker(kiv_pool::cpu, [] { return 42; }), 42);
   EXPECT_LE(hanging, 32);
-  disk.count_down();
-  kiv_co_waitgroup_wait(jobs);
+  EXPECT_GE(kiv_process_get_counts(*kiv_current_process()).io_tasks, 68u);
+  answer.count_down();
+  for (const kiv_co_ref& call : calls) kiv_co_join(call);
+  EXPECT_EQ(hanging, 100);
 }
 
 TEST(Process, TerminationRunsItsJobsThenCancelsAndSparesOtherProcesses) {

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "libkiv_io/bug.h"
-#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/memory.h"
+#include "libkiv_io/per_process.h"
 #include "libkiv_io/system.h"
 #include "platform/resident_memory.h"
 

@@ -1,6 +1,8 @@
 #include "libkiv_stats/metric.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/checksum.h"
@@ -31,23 +33,28 @@ bool is_family(const kiv_stats_metric& metric) {
   return !is_child(metric) && metric.registered->is_family();
 }
 
+Child& add_child(Registered& family, kiv_stats_lvs lvs, uint64_t hash) {
+  Child& child = family.chains[hash % family.chains.size()].emplace_front();
+  child.registered = &family;
+  child.counts.resize(family.counts.size());
+  child.label_values.assign(lvs.begin(), lvs.end());
+  child.hash = hash;
+  family.children.emplace(hash, &child);
+  return child;
+}
+
 Child& find_child(Registered& family, kiv_stats_lvs lvs) {
   KIV_ASSERT(lvs.size() == family.label_names.size());
   uint64_t hash = k33_hash("");
   for (const std::string_view value : lvs) hash = k33_hash_next(value, hash);
-  std::list<Child>& chain = family.chains[hash % family.chains.size()];
 
-  auto child = std::find_if(chain.begin(), chain.end(), [lvs](const Child& each) {
-    return std::equal(lvs.begin(), lvs.end(), each.label_values.begin());
+  const auto [first, last] = family.children.equal_range(hash);
+  const auto found = std::find_if(first, last, [lvs](const auto& each) {
+    return std::equal(lvs.begin(), lvs.end(), each.second->label_values.begin());
   });
-  if (child == chain.end()) {
-    child = chain.emplace(chain.begin());
-    child->registered = &family;
-    child->counts.resize(family.counts.size());
-    child->label_values.assign(lvs.begin(), lvs.end());
-  }
-  child->last_use_ms = get_abs_time_fast_ms();
-  return *child;
+  Child& child = found != last ? *found->second : add_child(family, lvs, hash);
+  child.last_use_ms = get_abs_time_fast_ms();
+  return child;
 }
 
 kiv_stats_metric& resolve(kiv_stats_metric& metric, kiv_stats_lvs lvs) {
@@ -56,9 +63,14 @@ kiv_stats_metric& resolve(kiv_stats_metric& metric, kiv_stats_lvs lvs) {
   return metric;
 }
 
-double& value_of(kiv_stats_metric& metric, kiv_stats_lvs lvs) {
+kiv_stats_metric& number_of(kiv_stats_metric& metric, kiv_stats_lvs lvs) {
   KIV_ASSERT(metric.registered->type != Type::histogram);
-  return resolve(metric, lvs).value;
+  return resolve(metric, lvs);
+}
+
+void set(kiv_stats_metric& number, double value) {
+  number.value = value;
+  number.rounding = value * std::numeric_limits<double>::epsilon();
 }
 
 kiv_stats_metric& histogram_of(kiv_stats_metric& metric, kiv_stats_lvs lvs) {
@@ -134,30 +146,33 @@ void kiv_stats_free_metric(kiv_stats_metric* metric) {
 void kiv_stats_setv_ex(kiv_stats_metric* metric, kiv_stats_lvs lvs, uint32_t flags, double value) {
   if (metric == nullptr) return;
   KIV_ASSERT(!(value < 0));
-  double& stored = value_of(*metric, lvs);
-  if ((flags & KIV_STATS_MONOTONIC) && is_counter(*metric)) KIV_ASSERT(!(value < stored));
-  stored = value;
+  kiv_stats_metric& number = number_of(*metric, lvs);
+  if ((flags & KIV_STATS_MONOTONIC) && is_counter(*metric)) KIV_ASSERT(!(value < number.value));
+  set(number, value);
 }
 
 void kiv_stats_addv(kiv_stats_metric* metric, kiv_stats_lvs lvs, double delta) {
   if (metric == nullptr) return;
   if (is_counter(*metric)) KIV_ASSERT(!(delta < 0));
-  double& stored = value_of(*metric, lvs);
-  stored += delta;
-  KIV_ASSERT(!(stored < 0));
+  kiv_stats_metric& number = number_of(*metric, lvs);
+  number.rounding += (number.value + std::abs(delta)) * std::numeric_limits<double>::epsilon();
+  number.value += delta;
+  // 0.3 - 0.1 - 0.1 - 0.1 is a little below 0.
+  if (number.value < 0 && -number.value <= number.rounding) number.value = 0;
+  KIV_ASSERT(!(number.value < 0));
 }
 
 double kiv_stats_getv(kiv_stats_metric* metric, kiv_stats_lvs lvs) {
-  return metric != nullptr ? value_of(*metric, lvs) : 0;
+  return metric != nullptr ? number_of(*metric, lvs).value : 0;
 }
 
 void kiv_stats_reset(kiv_stats_metric* metric) {
   if (metric == nullptr) return;
   KIV_ASSERT(metric->registered->type != Type::histogram);
-  metric->value = 0;
+  set(*metric, 0);
   if (!is_family(*metric)) return;
   for (std::list<Child>& chain : metric->registered->chains) {
-    for (Child& child : chain) child.value = 0;
+    for (Child& child : chain) set(child, 0);
   }
 }
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ctime>
+
 #include "libkiv_stats/testing/text_of.h"
 
 namespace {
@@ -34,6 +36,36 @@ TEST(Metric, LabelValuesWithOneHashChooseDifferentChildren) {
   EXPECT_EQ(kiv_stats_getv(family.get(), {"a", "bc"}), 7);
   kiv_stats_reset(family.get());
   EXPECT_EQ(kiv_stats_getv(family.get(), {"a", "bs"}), 0);
+}
+
+TEST(Metric, AGaugeThatRoundingTakesBelowZeroIsZero) {
+  kiv_stats_registry registry;
+  const Metric gauge(kiv_stats_new_gauge(&registry, "g", ""));
+  for (const double scale : {1.0, 1e9, 1e-9}) {
+    kiv_stats_set(gauge.get(), 0.3 * scale);
+    for (int i = 0; i < 3; ++i) kiv_stats_add(gauge.get(), -0.1 * scale);
+    EXPECT_EQ(kiv_stats_getv(gauge.get(), {}), 0);
+  }
+  kiv_stats_set(gauge.get(), 1000.1);
+  for (int i = 0; i < 10'001; ++i) kiv_stats_add(gauge.get(), -0.1);
+  EXPECT_NEAR(kiv_stats_getv(gauge.get(), {}), 0, 1e-9);
+}
+
+TEST(Metric, ManyLabelValuesAreFoundQuickly) {
+  kiv_stats_registry registry;
+  const Metric family(kiv_stats_new_counter_v(&registry, "c", "", {"n"}));
+  const std::clock_t start = std::clock();
+  for (int round = 1; round <= 2; ++round) {
+    for (int n = 0; n < 100'000; ++n) kiv_stats_incv(family.get(), {std::to_string(n)});
+  }
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 2);  // 12 seconds, when all are compared.
+  EXPECT_EQ(kiv_stats_getv(family.get(), {"99999"}), 2);
+
+  kiv_stats_get_with_lvs(family.get(), {"7"});
+  kiv_stats_set_gc(&registry, 0);
+  TextOf(registry);
+  EXPECT_EQ(kiv_stats_getv(family.get(), {"7"}), 2);
+  EXPECT_EQ(kiv_stats_getv(family.get(), {"99999"}), 0);
 }
 
 TEST(Metric, AReleasedChildIsWrittenOnceMoreAndAHeldOneStays) {
@@ -83,6 +115,9 @@ TEST(MetricDeathTest, MisuseIsFatal) {
   kiv_stats_setv(counter.get(), {"a"}, 2);
   EXPECT_DEATH(kiv_stats_setv(counter.get(), {"a"}, 1), "metric.cc");
   EXPECT_DEATH(kiv_stats_incv(counter.get(), {"a", "b"}), "metric.cc");
+  const Metric gauge(kiv_stats_new_gauge(&registry, "g", ""));
+  kiv_stats_set(gauge.get(), 1e6);
+  EXPECT_DEATH(kiv_stats_add(gauge.get(), -1e6 - 1e-6), "metric.cc");
   EXPECT_DEATH(kiv_stats_observev(counter.get(), {"a"}, 1), "metric.cc");
   EXPECT_DEATH(kiv_stats_hist_set(histogram.get(), std::vector<uint64_t>(3), 0), "metric.cc");
   EXPECT_DEATH(kiv_stats_new_hist(&registry, "h", "", {1, 2, 2}), "wrong buckets: 2 .* <= 1");

@@ -1,8 +1,11 @@
 #include "libkiv_stats/prometheus.h"
 
+#include <dlfcn.h>
+#include <netdb.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <set>
@@ -13,6 +16,21 @@
 #include "libkiv_stats/testing/text_of.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/temp_dir.h"
+
+// "gateway.test" has the address 127.0.0.2 and, later, 127.0.0.1 as well.
+static std::atomic<bool> gateway_has_moved = false;
+
+extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* hints,
+                           addrinfo** list) {
+  static const auto look_up =
+      reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (host != std::string_view("gateway.test")) return look_up(host, port, hints, list);
+  if (hints->ai_flags & AI_NUMERICHOST) return EAI_NONAME;
+  const int result = look_up("127.0.0.2", port, hints, list);
+  if (!gateway_has_moved) return result;
+  while (*list) list = &(*list)->ai_next;
+  return look_up("127.0.0.1", port, hints, list);
+}
 
 namespace {
 
@@ -123,6 +141,27 @@ CO_TEST(Scrape, ASilentClientHoldsUpNeitherOthersNorTheStop) {
   EXPECT_EQ(ReadToEnd(*Send(exporter.Serve(), kRequest)), kAnswer);
 }
 
+CO_TEST(Scrape, SilentClientsMakeRoomForOthers) {
+  Exporter exporter;
+  const kiv_netaddr address = exporter.Serve();
+  const kiv_co_file_ptr slow = Send(address, "");
+  std::vector<kiv_co_file_ptr> silent;
+  for (int i = 0; i < 100; ++i) {
+    silent.push_back(Send(address, ""));
+    if (i % 10 == 0) {
+      ASSERT_TRUE(kiv_co_file_write(*slow, &kRequest[i / 10], 1).ok());
+    }
+    kiv_co_sleep(1);
+  }
+  // Those that were silent for longest have been closed, and no other.
+  EXPECT_EQ(ReadToEnd(*silent[80]), "");
+  EXPECT_EQ(ReadToEnd(*Send(address, kRequest)), kAnswer);
+  ASSERT_TRUE(kiv_co_file_write(*slow, &kRequest[10], kRequest.size() - 10).ok());
+  EXPECT_EQ(ReadToEnd(*slow), kAnswer);
+  ASSERT_TRUE(kiv_co_file_write(*silent[99], kRequest.data(), kRequest.size()).ok());
+  EXPECT_EQ(ReadToEnd(*silent[99]), kAnswer);
+}
+
 CO_TEST(Scrape, WithoutDescriptorsTheListenerPausesAndThenGoesOn) {
   Exporter exporter;
   const kiv_netaddr address = exporter.Serve();
@@ -209,6 +248,25 @@ CO_TEST(Exporter, ASilentPeerIsGivenUpAndTheExportGoesOn) {
   EXPECT_EQ(kiv_co_accept(*listener, second_push), KIV_OK);
   EXPECT_THAT(ReadPush(*second_push), EndsWith("# EOF\n"));
   kiv_prometheus_stop(&pusher);
+}
+
+CO_TEST(Push, LooksTheGatewayUpAgainAndTriesAllItsAddresses) {
+  kiv_netaddr address = AnyLoopbackPort();
+  kiv_co_file_ptr listener, socket;
+  ASSERT_EQ(kiv_co_listen(address, listener), KIV_OK);
+  ASSERT_EQ(kiv_sock_getsockname(kiv_co_file_sock(*listener), address), KIV_OK);
+  Exporter exporter;
+  const std::string gateway = "gateway.test:" + std::to_string(address.port);
+  ASSERT_EQ(kiv_prometheus_start_push(&exporter, {gateway, "job", 1}), 0);
+  while (exporter.log.Lines().empty()) kiv_co_sleep(1);
+  EXPECT_THAT(exporter.log.Lines()[0],
+              StartsWith("prometheus: failed to connect to '" + gateway + "': "));
+
+  gateway_has_moved = true;
+  const kiv_co_ctx_scope scope;
+  kiv_co_ctx_set_timeout_(60'000);
+  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
+  EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
 }
 
 CO_TEST(LogFile, EveryStartLeavesAWholeFileOfItsOwn) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <string_view>
+#include <vector>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/format.h"
@@ -13,7 +14,7 @@
 namespace {
 
 struct gateway {
-  kiv_netaddr address;
+  std::string address;
   std::string host;
   std::string first_lines;  // Of each request.
 };
@@ -45,14 +46,37 @@ void check_response(const std::string& response) {
           static_cast<int>(end - response.begin()), response.data());
 }
 
+kiv_sys_result resolve(const std::string& address, std::vector<kiv_netaddr>& found) {
+  const kiv_sys_result result = kiv_co_parse_netaddr_port_multi(address, "", found);
+  if (result.failed()) {
+    kiv_log(KIV_LOG_ERROR, "prometheus: failed to resolve '%s'; error %d (%s)", address.c_str(),
+            result.raw(), kiv_parse_netaddr_err(result));
+  }
+  return result;
+}
+
+// Tries all addresses. One that does not answer leaves the others their share of the time.
+kiv_sys_result connect_to_any(const std::vector<kiv_netaddr>& addresses, kiv_co_file_ptr& socket) {
+  kiv_sys_result result;
+  for (const kiv_netaddr& address : addresses) {
+    const kiv_co_ctx_scope scope;
+    kiv_co_ctx_set_timeout_(kiv::stats::kExchangeTimeoutMs / (addresses.size() + 1));
+    result = kiv_co_connect(address, socket);
+    if (result.ok()) break;
+  }
+  return result;
+}
+
 void push(const gateway& target, kiv_stats_registry& registry) {
   const kiv_co_ctx_scope scope;
   kiv_co_ctx_set_timeout_(kiv::stats::kExchangeTimeoutMs);
+  std::vector<kiv_netaddr> addresses;  // The gateway may have moved.
+  if (resolve(target.address, addresses).failed()) return;
   kiv_co_file_ptr socket;
-  kiv_sys_result result = kiv_co_connect(target.address, socket);
+  kiv_sys_result result = connect_to_any(addresses, socket);
   if (result.failed()) {
-    return kiv_log_syserror(KIV_LOG_ERROR, result, "prometheus: failed to connect to '%s:%u'",
-                            target.host.c_str(), target.address.port);
+    return kiv_log_syserror(KIV_LOG_ERROR, result, "prometheus: failed to connect to '%s'",
+                            target.address.c_str());
   }
   result = kiv::stats::send_text(*socket, target.first_lines, registry);
   if (result.failed())
@@ -76,13 +100,9 @@ int kiv_prometheus_start_push(kiv_prometheus* exporter, const kiv_prometheus_pus
   if (colon == std::string::npos || !is_job_name(params.job) || params.period_ms <= 0)
     return -KIV_ERR_INVALID;
 
-  gateway target = {.host = params.address.substr(0, colon)};
-  const kiv_sys_result resolved = kiv_co_parse_netaddr(params.address, target.address);
-  if (resolved.failed()) {
-    kiv_log(KIV_LOG_ERROR, "prometheus: failed to resolve '%s'; error %d (%s)",
-            params.address.c_str(), resolved.raw(), kiv_parse_netaddr_err(resolved));
-    return -KIV_ERR_RESOLVE;
-  }
+  gateway target = {.address = params.address, .host = params.address.substr(0, colon)};
+  std::vector<kiv_netaddr> addresses;
+  if (resolve(target.address, addresses).failed()) return -KIV_ERR_RESOLVE;
   uint64_t instance[2];
   if (const kiv_sys_result drawn = kiv_get_urandom(instance, sizeof instance); drawn.failed())
     return drawn.to_err();

@@ -1,6 +1,7 @@
 // The HTTP endpoint: one request for each connection.
 #include <algorithm>
 #include <cstring>
+#include <list>
 #include <memory>
 #include <string_view>
 
@@ -8,19 +9,19 @@
 #include "libkiv_io/log.h"
 #include "libkiv_io/process.h"
 #include "libkiv_io/socket.h"
-#include "libkiv_io/waits.h"
 #include "libkiv_stats/internal/export.h"
 
 namespace {
 
 using std::string_view;
-using socket_ref = std::shared_ptr<kiv_co_file>;
 
 constexpr string_view kRequestLine = "GET /metrics HTTP/1.1\r\n";
 constexpr string_view kEndOfRequest = "\r\n\r\n";
 constexpr size_t kMaxRequestSize = 1 << 20;
 // An accept that fails for want of descriptors fails again at once.
 constexpr uint32_t kAcceptPauseMs = 100;
+// More connections would take descriptors from the rest of the program.
+constexpr size_t kMaxScrapes = 16;
 
 bool refuse(const char* reason) {
   kiv_log(KIV_LOG_ERROR, "prometheus: %s", reason);
@@ -33,17 +34,27 @@ bool fits_request_line(string_view bytes, size_t position) {
   return rest.starts_with(bytes.substr(0, rest.size()));
 }
 
+struct Scrape {
+  kiv_co_file_ptr socket;
+  kiv_context_ref context;
+  kiv_co_ref coroutine;
+};
+
+// Those that are under way. The first has been silent for longest.
+using Scrapes = std::list<Scrape>;
+
 // The request passes through a small window, which keeps only what may be the start of its end.
-bool read_request(kiv_co_file& socket) {
+bool read_request(Scrapes& scrapes, Scrapes::iterator scrape) {
   char window[512];
   for (size_t dropped = 0, kept = 0; dropped + kept < kMaxRequestSize;) {
     const kiv_sys_result read =
-        kiv_co_file_read_ex(socket, window + kept, sizeof window - kept, KIV_IO_PARTIAL);
+        kiv_co_file_read_ex(*scrape->socket, window + kept, sizeof window - kept, KIV_IO_PARTIAL);
     if (read.failed()) {
       kiv_log_syserror(KIV_LOG_ERROR, read, "prometheus: failed to read request");
       return false;
     }
     if (read.count() == 0) return refuse("received incomplete request");
+    scrapes.splice(scrapes.end(), scrapes, scrape);
 
     const string_view bytes(window, kept + read.count());
     if (!fits_request_line(bytes, dropped)) return refuse("received invalid request");
@@ -55,36 +66,45 @@ bool read_request(kiv_co_file& socket) {
   return refuse("request is too large");
 }
 
-void answer(kiv_co_file& socket, kiv_stats_registry& registry) {
+void answer(kiv_stats_registry& registry, Scrapes& scrapes, Scrapes::iterator scrape) {
   kiv_co_ctx_set_timeout_(kiv::stats::kExchangeTimeoutMs);
-  if (!read_request(socket)) return;
-  const kiv_sys_result sent = kiv::stats::send_text(socket, "HTTP/1.1 200 OK\r\n", registry);
+  if (!read_request(scrapes, scrape)) return;
+  const kiv_sys_result sent =
+      kiv::stats::send_text(*scrape->socket, "HTTP/1.1 200 OK\r\n", registry);
   if (sent.failed()) kiv_log_syserror(KIV_LOG_ERROR, sent, "prometheus: failed to send response");
 }
 
-void start_scrape(socket_ref socket, kiv_stats_registry& registry, kiv_co_waitgroup& scrapes) {
-  kiv_co_waitgroup_add(scrapes, 1);
-  const kiv_co_ref scrape = kiv_co_create(kiv_co_ctx(), [socket, &registry, &scrapes] {
-    answer(*socket, registry);
-    kiv_co_waitgroup_done(scrapes);
+void start_scrape(kiv_co_file_ptr socket, kiv_stats_registry& registry, Scrapes& scrapes) {
+  const auto scrape = scrapes.insert(
+      scrapes.end(), {.socket = std::move(socket), .context = kiv_context_alloc(kiv_co_ctx())});
+  scrape->coroutine = kiv_co_create(scrape->context.get(), [&registry, &scrapes, scrape] {
+    answer(registry, scrapes, scrape);
+    scrapes.erase(scrape);
     return 0;
   });
-  kiv_co_set_name(*scrape.get(), "prometheus-scrape");
+  kiv_co_set_name(*scrape->coroutine.get(), "prometheus-scrape");
+}
+
+void end_longest_silent(Scrapes& scrapes) {
+  const kiv_co_ref coroutine = scrapes.front().coroutine;
+  kiv_context_cancel(scrapes.front().context.get());
+  kiv_co_join(coroutine);
 }
 
 void serve(kiv_co_file& listener, kiv_stats_registry& registry) {
-  kiv_co_waitgroup scrapes;
+  Scrapes scrapes;
   while (!kiv_co_ctx_is_canceled()) {
     kiv_co_file_ptr socket;
     const kiv_sys_result accepted = kiv_co_accept(listener, socket);
     if (accepted.ok()) {
+      if (scrapes.size() == kMaxScrapes) end_longest_silent(scrapes);
       start_scrape(std::move(socket), registry, scrapes);
     } else if (!kiv_co_ctx_is_canceled()) {
       kiv_log_syserror(KIV_LOG_ERROR, accepted, "prometheus: accept failed");
       static_cast<void>(kiv_co_io_wait_cancelable(kAcceptPauseMs));
     }
   }
-  kiv_co_waitgroup_wait(scrapes);
+  while (!scrapes.empty()) end_longest_silent(scrapes);
 }
 
 }  // namespace
@@ -105,6 +125,6 @@ int kiv_prometheus_start(kiv_prometheus* exporter, kiv_netaddr& address) {
   }
   kiv::stats::launch(
       *exporter, "prometheus-listen",
-      [exporter, socket = socket_ref(std::move(listener))] { serve(*socket, *exporter); });
+      [exporter, socket = std::shared_ptr(std::move(listener))] { serve(*socket, *exporter); });
   return 0;
 }

@@ -29,7 +29,11 @@ std::string number_text(double number, int digits) {
           std::to_chars(text, std::end(text), number, std::chars_format::general, digits).ptr};
 }
 
-std::string value_text(double value) { return number_text(value, 16); }
+// Rounded to 16 digits, the largest numbers lie beyond what a reader can hold.
+std::string value_text(double value) {
+  constexpr double kLargestRounded = 1.797693134862315e308;
+  return number_text(value, std::abs(value) > kLargestRounded ? 17 : 16);
+}
 
 std::string bound_text(double bound) {
   const std::string text = number_text(bound, 6);
@@ -46,14 +50,19 @@ size_t character_length(std::string_view text) {
   return character > 0 ? length : 0;
 }
 
+// What cannot stand in the text is written as U+FFFD and its two hexadecimal digits. So are the
+// bytes of U+FFFD itself, and different texts stay different.
+constexpr std::string_view kReplacement = "\uFFFD";
+
 enum class Quotes { keep, escape };
 
 std::string escaped(std::string_view text, Quotes quotes) {
   std::string result;
   while (!text.empty()) {
-    const size_t length = character_length(text);
+    const size_t length = text.starts_with(kReplacement) ? 0 : character_length(text);
     if (length == 0) {
-      result += "\uFFFD";
+      result += kReplacement;
+      result += kiv_format("%02X", static_cast<uint8_t>(text[0]));
     } else if (text[0] == '\n') {
       result += "\\n";
     } else {
@@ -89,12 +98,12 @@ class Writer {
       describe(metric);
       return write_samples(metric, "");
     }
-    const auto is_empty = [](const std::list<Child>& chain) { return chain.empty(); };
-    if (std::all_of(metric.chains.begin(), metric.chains.end(), is_empty)) return;
+    if (metric.children.empty()) return;
     describe(metric);
     for (std::list<Child>& chain : metric.chains) {
       for (const Child& child : chain) write_samples(child, label_pairs(metric, child));
-      chain.remove_if([this](const Child& child) { return has_expired(child); });
+      chain.remove_if(
+          [&](const Child& child) { return has_expired(child) && leave(metric, child); });
     }
   }
 
@@ -104,6 +113,13 @@ class Writer {
   }
 
  private:
+  static bool leave(Registered& family, const Child& child) {
+    const auto [first, last] = family.children.equal_range(child.hash);
+    family.children.erase(
+        std::find_if(first, last, [&](const auto& each) { return each.second == &child; }));
+    return true;
+  }
+
   bool has_expired(const Child& child) const {
     return !child.is_held &&
            static_cast<int64_t>(start_ms_ - child.last_use_ms) >= pass_.registry->gc_ms;

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <cfloat>
 #include <cmath>
+#include <cstdlib>
+#include <set>
+#include <sstream>
 
 #include "libkiv_stats/metric.h"
 #include "libkiv_stats/testing/text_of.h"
@@ -70,10 +74,25 @@ TEST(Text, NoTextOrNumberCanSpoilIt) {
   const Metric histogram(kiv_stats_new_hist(&registry, "h", "", {INFINITY}));
   kiv_stats_observe(histogram.get(), -INFINITY);
   EXPECT_EQ(TextOf(registry),
-            "# HELP g a\"b\\\\c\\nd\uFFFD\n# TYPE g gauge\n"
-            "g{l=\"\\\"\\n\\\\é😀\uFFFD\uFFFD\uFFFD|\uFFFD\uFFFD|\uFFFD\uFFFD\"} NaN\n"
+            "# HELP g a\"b\\\\c\\nd\uFFFDFF\n# TYPE g gauge\n"
+            "g{l=\"\\\"\\n\\\\é😀\uFFFDED\uFFFDA0\uFFFD80|\uFFFDC0\uFFFDAF|\uFFFDE2\uFFFD82\"} NaN\n"
             "# HELP h \n# TYPE h histogram\nh_bucket{le=\"+Inf\"} 1\nh_sum -Inf\nh_count 1\n"
             "# EOF\n");
+}
+
+TEST(Text, ReadersTellAllValuesApartAndCanHoldTheLargest) {
+  kiv_stats_registry registry;
+  const Metric gauge(kiv_stats_new_gauge_v(&registry, "g", "", {"l"}));
+  const std::string_view values[] = {"\xFE", "\xFF", {"\0", 1}, "\uFFFD", "\uFFFDFE"};
+  for (const std::string_view value : values) kiv_stats_setv(gauge.get(), {value}, DBL_MAX);
+  std::set<std::string> samples;
+  std::istringstream text(TextOf(registry));
+  for (std::string line; std::getline(text, line);) {
+    if (!line.starts_with("g{")) continue;
+    samples.insert(line);
+    EXPECT_EQ(std::strtod(&line[line.find(' ')], nullptr), DBL_MAX);
+  }
+  EXPECT_EQ(samples.size(), std::size(values));
 }
 
 TEST(Text, ALogDescribesAMetricWhenItFirstAppears) {

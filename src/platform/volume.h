@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 namespace Platform {
 
@@ -19,5 +20,10 @@ struct Volume {
 // None, with errno set, when the host does not tell.
 std::optional<Volume> VolumeOf(const char* path);
 std::optional<Volume> VolumeOf(int fd);
+
+// A number for the mount that holds an open file, or a path as far as its text tells. Neither asks
+// the file system, so they do not wait for one that has stopped answering. 0 if it is not known.
+uint64_t MountOf(int fd);
+uint64_t MountOf(const std::string& path);
 
 }  // namespace Platform

@@ -17,7 +17,7 @@ from pathlib import Path
 
 BUILD = Path(os.environ["TRELVIK_BUILD"])
 PEERS = BUILD / "peers/usr/bin"
-ODD_VALUES = {'a"b\nc\ufffd\\': "0.25", "no number": "NaN", "endless": "+Inf"}
+ODD_VALUES = {'a"b\nc\ufffdFF\\': "0.25", "no number": "NaN", "endless": "+Inf"}
 
 
 def eventually(probe):

@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "libkiv_io/coroutine.h"
-#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/internal/scheduler.h"
 #include "libkiv_io/job.h"
+#include "libkiv_io/per_process.h"
 #include "libkiv_io/waits.h"
 
 namespace kiv {

@@ -8,7 +8,7 @@
 #include <system_error>
 
 #include "libkiv_io/bug.h"
-#include "libkiv_io/internal/per_process.h"
+#include "libkiv_io/per_process.h"
 #include "platform/sockets.h"
 
 namespace kiv {

@@ -9,8 +9,8 @@
 #include <string>
 
 #include "libkiv_io/internal/event_loop.h"
-#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/internal/worker_pool.h"
+#include "libkiv_io/per_process.h"
 #include "libkiv_io/process.h"
 
 namespace kiv {

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "libkiv_io/coroutine.h"
-#include "libkiv_io/internal/per_process.h"
 #include "libkiv_io/list.h"
+#include "libkiv_io/per_process.h"
 
 struct kiv_process;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <utility>
 
 struct kiv_coroutine;
@@ -15,6 +16,7 @@ struct ThreadState {
   kiv_process* process = nullptr;
   kiv_coroutine* coroutine = nullptr;
   WorkerPool* pool = nullptr;  // On a worker thread.
+  std::uint64_t disk = 0;      // What its task may wait for.
 };
 
 [[gnu::tls_model("initial-exec")]] inline constinit thread_local ThreadState this_thread;

@@ -2,8 +2,8 @@
 
 #include <signal.h>
 
-#include <algorithm>
 #include <system_error>
+#include <utility>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/coroutine.h"
@@ -22,13 +22,33 @@ void block_file_size_signal() {
 
 }  // namespace
 
-void WorkerPool::submit(std::function<void()> task) {
+void WorkerPool::submit(std::function<void()> task, std::uint64_t disk) {
   {
     std::lock_guard lock(mutex_);
-    tasks_.push_back(std::move(task));
+    Disk& its_disk = disks_[disk];
+    if (its_disk.tasks >= limit_) {
+      its_disk.held_back.push_back({std::move(task), disk});
+      return;
+    }
+    ++its_disk.tasks;
+    ready_.push_back({std::move(task), disk});
     staff();
   }
   changed_.notify_one();
+}
+
+// One task less for the disk: the next that was held back is ready. Needs the mutex.
+void WorkerPool::release(std::uint64_t disk) {
+  const auto found = disks_.find(disk);
+  Disk& its_disk = found->second;
+  --its_disk.tasks;
+  if (!its_disk.held_back.empty() && its_disk.tasks < limit_) {
+    ++its_disk.tasks;
+    ready_.push_back(std::move(its_disk.held_back.front()));
+    its_disk.held_back.pop_front();
+  } else if (its_disk.tasks == 0) {
+    disks_.erase(found);
+  }
 }
 
 WorkerPool::WorkerPool(kiv_process& process, std::size_t limit) : process_(process), limit_(limit) {
@@ -42,12 +62,14 @@ void WorkerPool::start() {
 
 std::size_t WorkerPool::queued() {
   std::lock_guard lock(mutex_);
-  return tasks_.size();
+  std::size_t count = ready_.size();
+  for (const auto& [id, disk] : disks_) count += disk.held_back.size();
+  return count;
 }
 
 // Starts threads if tasks could run and none are there for them. Needs the mutex.
 void WorkerPool::staff() {
-  while (threads_.size() - absent_ < std::min(limit_, working_ + tasks_.size())) {
+  while (threads_.size() - absent_ < working_ + ready_.size()) {
     try {
       threads_.emplace_back(&WorkerPool::work, this);
     } catch (const std::system_error&) {
@@ -62,21 +84,25 @@ void WorkerPool::work() {
   this_thread = {.process = &process_, .pool = this};
   std::unique_lock lock(mutex_);
   for (;;) {
-    changed_.wait(lock, [this] { return tasks_.empty() ? stopping_ : working_ < limit_; });
-    if (tasks_.empty()) return;
-    const std::function<void()> task = std::move(tasks_.front());
-    tasks_.pop_front();
-    ++working_;
-    lock.unlock();
-    task();
+    changed_.wait(lock, [this] { return stopping_ || !ready_.empty(); });
+    if (ready_.empty()) return;
+    {
+      const Task task = std::move(ready_.front());
+      ready_.pop_front();
+      this_thread.disk = task.disk;
+      ++working_;
+      lock.unlock();
+      task.run();
+    }
     lock.lock();
     --working_;
+    release(this_thread.disk);
   }
 }
 
 void WorkerPool::stop() {
   std::unique_lock lock(mutex_);
-  KIV_ASSERT(tasks_.empty());
+  KIV_ASSERT(ready_.empty());
   stopping_ = true;
   std::vector<std::thread> threads = std::exchange(threads_, {});
   lock.unlock();
@@ -103,6 +129,7 @@ WorkerPool::Absence::Absence() {
   std::lock_guard lock(pool->mutex_);
   --pool->working_;
   ++pool->absent_;
+  pool->release(this_thread.disk);
   pool->staff();
   pool->changed_.notify_one();
 }
@@ -113,6 +140,7 @@ WorkerPool::Absence::~Absence() {
   std::lock_guard lock(pool->mutex_);
   --pool->absent_;
   ++pool->working_;
+  ++pool->disks_[this_thread.disk].tasks;
 }
 
 }  // namespace kiv

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <condition_variable>
+#include <cstdint>
 #include <deque>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -13,7 +15,8 @@ struct kiv_process;
 
 namespace kiv {
 
-// Threads that run tasks in the order of submission, at most `limit` at once. All but the first are
+// Threads that run tasks in the order of submission, at most `limit` at once for each disk, so that
+// one which has stopped answering keeps nobody from the others. All but the first thread are
 // started as they are needed. Where the host has no more threads, tasks wait for one.
 class WorkerPool {
  public:
@@ -21,15 +24,15 @@ class WorkerPool {
 
   // Starts the first thread, or throws std::system_error.
   void start();
-  // The task must not throw.
-  void submit(std::function<void()> task);
+  // The task must not throw. `disk` is a `kiv_disk`.
+  void submit(std::function<void()> task, std::uint64_t disk = 0);
   // The tasks that no thread has begun.
   std::size_t queued();
   // Ends the threads; no task may be waiting. The pool can be used again afterwards.
   void stop();
 
-  // While this exists, the calling thread, if it is a worker, does not count against its pool's
-  // limit: what it waits for may need another worker.
+  // While this exists, the calling thread, if it is a worker, does not count against a limit: what
+  // it waits for may need another worker.
   class Absence {
    public:
     Absence();
@@ -39,6 +42,16 @@ class WorkerPool {
   };
 
  private:
+  struct Task {
+    std::function<void()> run;
+    std::uint64_t disk;
+  };
+  struct Disk {
+    std::size_t tasks = 0;  // Running or ready, without those of absent threads.
+    std::deque<Task> held_back;
+  };
+
+  void release(std::uint64_t disk);
   void work();
   void staff();
   void staff_later();
@@ -48,7 +61,8 @@ class WorkerPool {
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::deque<std::function<void()>> tasks_;
+  std::deque<Task> ready_;
+  std::map<std::uint64_t, Disk> disks_;  // Those with tasks.
   std::vector<std::thread> threads_;
   std::size_t working_ = 0;  // Threads in a task, without the absent ones.
   std::size_t absent_ = 0;

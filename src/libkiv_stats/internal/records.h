@@ -6,6 +6,7 @@
 #include <functional>
 #include <list>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "libkiv_io/list.h"
@@ -18,6 +19,7 @@ struct Registered;
 struct kiv_stats_metric {
   kiv::stats::Registered* registered;  // Itself, or a child's family.
   double value = 0;                    // Of a histogram: the sum.
+  double rounding = 0;                 // By how much additions may have missed the value.
   std::vector<uint64_t> counts;        // Histograms only.
 };
 
@@ -32,6 +34,7 @@ enum class Type { counter, gauge, histogram };
 
 struct Child : kiv_stats_metric {
   std::vector<std::string> label_values;
+  uint64_t hash = 0;  // Of the label values.
   uint64_t last_use_ms = 0;
   bool is_held = false;
 };
@@ -46,8 +49,9 @@ struct Registered : kiv_stats_metric {
   std::string help;
   std::vector<double> bounds;
   std::vector<std::string> label_names;
-  // By the hash of the label values, newest first. This is also their order in the text.
+  // By the hash of the label values, newest first. This is their order in the text.
   std::array<std::list<Child>, 16> chains;
+  std::unordered_multimap<uint64_t, Child*> children;  // The same ones, by the whole hash.
   bool is_described_in_log = false;
 };
 

@@ -6,12 +6,16 @@
 #include <utility>
 
 #include "libkiv_io/log.h"
+#include "libkiv_io/per_process.h"
 #include "libvornik/engine/storage.h"
 
 namespace {
 
-cd_list idle_files;  // The one used longest ago comes first.
-rlim_t idle_count = 0;
+struct IdleFiles {
+  cd_list list;  // The one used longest ago comes first.
+  rlim_t count = 0;
+};
+constinit kiv::PerProcess<IdleFiles> idle_files;
 
 rlim_t most_idle_files() {
   rlimit files;
@@ -21,7 +25,7 @@ rlim_t most_idle_files() {
 // A sync takes time, so one that needs none goes first.
 ar_vol* next_to_close() {
   ar_vol* oldest = nullptr;
-  for (ar_vol& vol : cd_list_items(&idle_files, &ar_vol::idle_link)) {
+  for (ar_vol& vol : cd_list_items(&idle_files.get().list, &ar_vol::idle_link)) {
     if (kiv_co_mutex_is_locked(vol.mutex)) continue;
     if (!vol.written) return &vol;
     if (oldest == nullptr) oldest = &vol;
@@ -49,18 +53,18 @@ void ar_idle_files_add(ar_vol& vol) {
   const bool has_to_stay = vol.index == 0 || vol.index == ar_vol::kObject || vol.keeps_open;
   if (vol.file == nullptr || vol.users != 0 || has_to_stay) return;
   ar_idle_files_remove(vol);
-  cd_list_add_tail(&vol.idle_link, &idle_files);
-  ++idle_count;
+  cd_list_add_tail(&vol.idle_link, &idle_files.get().list);
+  ++idle_files.get().count;
 }
 
 void ar_idle_files_remove(ar_vol& vol) {
   if (cd_list_empty(&vol.idle_link)) return;
   cd_list_del_init(&vol.idle_link);
-  --idle_count;
+  --idle_files.get().count;
 }
 
 void ar_idle_files_trim() {
-  while (idle_count > most_idle_files() && ar_idle_files_close_one()) {
+  while (idle_files.get().count > most_idle_files() && ar_idle_files_close_one()) {
   }
 }
 

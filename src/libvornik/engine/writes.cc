@@ -7,13 +7,17 @@
 #include <utility>
 
 #include "libkiv_io/log.h"
+#include "libkiv_io/per_process.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/request.h"
 #include "libvornik/engine/retry.h"
 #include "libvornik/engine/storage.h"
 #include "libvornik/engine/volumes.h"
 
-uint64_t ar_io_write_queue_sz = 0;
+uint64_t& ar_io_write_queue_sz() {
+  static constinit kiv::PerProcess<uint64_t> bytes;
+  return bytes.get();
+}
 
 namespace {
 
@@ -149,7 +153,7 @@ void write_next(ar_io* io, ar_io_write_queue& queue) {
   if (result < 0) write.lost.push_back({request.offset(), length});
   ar_io_request_complete(request, result);
   write.in_flight -= length;
-  ar_io_write_queue_sz -= length;
+  ar_io_write_queue_sz() -= length;
   kiv_co_waitqueue_wakeup_all(write.progress);
   if (write.done) write.done();
 }
@@ -250,7 +254,7 @@ int ar_page_write(ar_io* io, uint8_t write_class, ar_page* page) {
   ar_page_cache_io_start(io->file_index, page, true);
   page->io_class = write_class;
   ++io->stats.pages_written;
-  ar_io_write_queue_sz += AR_PAGE_SIZE;
+  ar_io_write_queue_sz() += AR_PAGE_SIZE;
   write.queued_end = std::max(write.queued_end, page->offset + AR_PAGE_SIZE);
 
   ar_io_write_queue& queue = page->offset >= io->data_area_start ? write.data : write.meta;

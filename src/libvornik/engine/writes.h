@@ -8,7 +8,7 @@
 #include "libvornik/engine/io.h"
 
 // The bytes of all engines that are queued or being written.
-extern uint64_t ar_io_write_queue_sz;
+uint64_t& ar_io_write_queue_sz();
 
 // Queues a new page that is stamped and has its offset, and enters it into the cache; the caller
 // keeps its reference and leaves the bytes alone. Never waits. Gives 0 or the stored write error.

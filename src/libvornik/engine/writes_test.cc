@@ -24,7 +24,7 @@ CO_TEST(Writes, BeginAtTheThresholdOrWhenKicked) {
 
   ASSERT_EQ(WritePages(rig.io, 1023, 3), 0);
   AwaitThat([&] { return done == 1; });
-  EXPECT_EQ(ar_io_write_queue_sz, 2 * kPage);
+  EXPECT_EQ(ar_io_write_queue_sz(), 2 * kPage);
   ar_io_write_kick(&rig.io);
   AwaitThat([&] { return done == 2; });
   EXPECT_THAT(rig.Requests("write"), ElementsAre("0+1024", "1024+2"));

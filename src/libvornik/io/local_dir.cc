@@ -31,14 +31,16 @@ int call_with_path(const ar_io_dir* dir, const std::string& name, const char* op
                    ar_error* error, Call call) {
   std::string path;
   if (const int result = full_path(dir, name, &path, error)) return result;
-  return ar_io_convert_sys_err(kiv_co_filejob([&] { return call(path); }), operation, path, error);
+  const kiv_sys_result result = kiv_co_filejob(kiv_disk_of(path), [&] { return call(path); });
+  return ar_io_convert_sys_err(result, operation, path, error);
 }
 
 // The way to a worker and back takes far longer than a step of a listing, so each brings many.
 class local_listing final : public kiv_dirent {
  public:
   kiv_sys_result first(const std::string& path, uint32_t flags) {
-    latest_ = kiv_co_filejob([&] {
+    disk_ = kiv_disk_of(path);
+    latest_ = kiv_co_filejob(disk_, [&] {
       const kiv_sys_result found = kiv_dirent_first(path, flags, host_);
       return found.count() > 0 ? fetch() : found;
     });
@@ -48,7 +50,7 @@ class local_listing final : public kiv_dirent {
   kiv_sys_result next() {
     if (used_ == fetched_.size()) {
       if (latest_.count() == 0) return latest_;
-      latest_ = kiv_co_filejob([this] { return fetch(); });
+      latest_ = kiv_co_filejob(disk_, [this] { return fetch(); });
     }
     const fetched_entry& entry = fetched_[used_++];
     name = entry.name.c_str();
@@ -75,6 +77,7 @@ class local_listing final : public kiv_dirent {
     return found;
   }
 
+  kiv_disk disk_ = kiv_disk::none;
   kiv_dirent_ptr host_;
   std::vector<fetched_entry> fetched_;
   size_t used_ = 0;
@@ -110,7 +113,8 @@ int local_dir_rename_file(ar_io_dir* dir, const std::string& old_name, const std
   std::string from, to;
   if (const int result = full_path(dir, old_name, &from, error)) return result;
   if (const int result = full_path(dir, new_name, &to, error)) return result;
-  const kiv_sys_result result = kiv_co_filejob([&] { return kiv_sync_rename(from, to); });
+  const kiv_sys_result result =
+      kiv_co_filejob(kiv_disk_of(from), [&] { return kiv_sync_rename(from, to); });
   if (result.failed()) {
     kiv_log(KIV_LOG_DETAIL, "kiv_sync_rename('%s', '%s') failed: %s=%d", from.c_str(), to.c_str(),
             "errno", result.errno_value());
@@ -137,8 +141,9 @@ int local_dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
 // An absolute name is not resolved here: that would put a link's target in its place.
 int local_dir_rmdir(ar_io_dir* dir, const std::string& name, uint32_t recursive, ar_error* error) {
   const std::string path = name.starts_with('/') ? name : ar_io_append_local_path(dir->path, name);
-  const kiv_sys_result result = kiv_co_filejob(
-      [&] { return recursive != 0 ? kiv_sync_remove_tree(path) : kiv_sync_rmdir(path); });
+  const kiv_sys_result result = kiv_co_filejob(kiv_disk_of(path), [&] {
+    return recursive != 0 ? kiv_sync_remove_tree(path) : kiv_sync_rmdir(path);
+  });
   return ar_io_convert_sys_err(result, "kiv_sync_rmdir", path, error);
 }
 
@@ -168,7 +173,8 @@ constexpr ar_io_dir_ops locf_dir_ops = {
 };
 
 ar_io_dir* create_dir(const std::string& path, token_ref token) {
-  const bool on_share = kiv_co_filejob([&] { return ar_io_local_path_is_network(path); });
+  const bool on_share =
+      kiv_co_filejob(kiv_disk_of(path), [&] { return ar_io_local_path_is_network(path); });
   ar_io_dir* dir = ar_io_dir_create(path);
   dir->private_data = new token_ref(std::move(token));
   dir->features = on_share ? kShareFeatures : kDiskFeatures;

@@ -89,7 +89,8 @@ void count_written(local_file& file, size_t count) {
   if (file.written < kWriteBackBytes || !kiv_co_is_done(file.write_back)) return;
   file.written = 0;
   file.write_back = kiv_co_create(nullptr, [descriptor = file.descriptor()] {
-    kiv_co_filejob([descriptor] { kiv_sync_start_write_back(descriptor); });
+    kiv_co_filejob(kiv_disk_of(descriptor),
+                   [descriptor] { kiv_sync_start_write_back(descriptor); });
     return 0;
   });
 }
@@ -121,15 +122,14 @@ int local_file_trunc(ar_io_file* file, uint64_t size, ar_error* error) {
 }
 
 int local_file_punch_holes(ar_io_file* file, std::span<const ar_io_range> ranges, ar_error* error) {
-  const kiv_sys_result result =
-      kiv_co_filejob([ranges, descriptor = local_file_of(file).descriptor()] {
-        for (const ar_io_range& range : ranges) {
-          const kiv_sys_result punched =
-              kiv_sync_punch_hole(descriptor, range.offset, range.length);
-          if (punched.failed()) return punched;
-        }
-        return KIV_OK;
-      });
+  const int descriptor = local_file_of(file).descriptor();
+  const kiv_sys_result result = kiv_co_filejob(kiv_disk_of(descriptor), [&] {
+    for (const ar_io_range& range : ranges) {
+      const kiv_sys_result punched = kiv_sync_punch_hole(descriptor, range.offset, range.length);
+      if (punched.failed()) return punched;
+    }
+    return KIV_OK;
+  });
   return ar_io_convert_sys_err(result, "kiv_sync_punch_hole", file->path, error);
 }
 
@@ -231,7 +231,8 @@ ar_io_file_ops operations(uint32_t flags, bool on_share) {
 // That must come from the server, not from the host's cache.
 int forget_cached_pages(ar_io_file* file, ar_error* error) {
   const int descriptor = local_file_of(file).descriptor();
-  const kiv_sys_result result = kiv_co_filejob([&] { return kiv_sync_drop_cache(descriptor); });
+  const kiv_sys_result result =
+      kiv_co_filejob(kiv_disk_of(descriptor), [&] { return kiv_sync_drop_cache(descriptor); });
   return ar_io_convert_sys_err(result, "kiv_sync_drop_cache", file->path, error);
 }
 
@@ -241,7 +242,7 @@ int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_t
                           ar_io_file** file, ar_error* error) {
   bool on_share = false;
   int descriptor = -1;
-  const kiv_sys_result opened = kiv_co_filejob([&] {
+  const kiv_sys_result opened = kiv_co_filejob(kiv_disk_of(path), [&] {
     on_share = ar_io_local_path_is_network(path);
     if (on_share) flags |= is_writable(flags) ? KIV_O_EXLOCK : KIV_O_SHLOCK;
     return ar_safe_posix_sync_open(path, flags, kFileMode, descriptor);

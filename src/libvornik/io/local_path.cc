@@ -51,7 +51,8 @@ bool ar_io_local_path_is_network(const std::string& path) {
 }
 
 int ar_io_make_local_abs_path(const std::string& path, std::string* resolved, ar_error* error) {
-  const kiv_sys_result result = kiv_co_filejob([&] { return resolve(path, resolved); });
+  const kiv_sys_result result =
+      kiv_co_filejob(kiv_disk_of(path), [&] { return resolve(path, resolved); });
   if (result.ok()) return 0;
   const int failure = ar_io_convert_sys_err(result, "realpath", path, error);
   kiv_log(KIV_LOG_ERROR,

@@ -6,6 +6,7 @@
 #include <sys/vfs.h>
 
 #include <filesystem>
+#include <latch>
 #include <optional>
 #include <set>
 
@@ -261,6 +262,33 @@ CO_TEST(LocalBackEnd, AFailureOfTheProgramsOwnCloseIsReported) {
   }});
   ar_io_file* file = OpenIn(OpenDir(folder.Path()), "a", kCreate).release();
   EXPECT_EQ(file->ops.close(file, nullptr), -KIV_ERR_NO_SPACE);
+  ar_safe_posix_init({});
+}
+
+CO_TEST(LocalBackEnd, AFileSystemThatHangsHoldsUpNobodyOnTheOthers) {
+  static std::latch answer(1);
+  ar_safe_posix_init({.open = [](const std::string& path, uint32_t flags, uint32_t mode, int& fd) {
+    if (path.starts_with("/proc/")) answer.wait();
+    return kiv_sync_open(path, flags, mode, fd);
+  }});
+  std::vector<kiv_co_ref> hung;
+  for (int i = 0; i < 100; ++i) {
+    hung.push_back(spawn([] {
+      ar_io_file* file = nullptr;
+      EXPECT_LT(ar_io_open_local_file("/proc/self/none", KIV_O_RDONLY, nullptr, &file, nullptr), 0);
+    }));
+  }
+  settle();
+  const kiv_co_ref backup = spawn([] {
+    const TempDir folder;
+    const OwnedFile file = OpenIn(OpenDir(folder.Path()), "a", kCreate);
+    EXPECT_EQ(file->ops.pwrite(file.get(), 0, "a", 1, 0, nullptr), 1);
+    EXPECT_EQ(file->ops.sync(file.get(), 0, nullptr), 0);
+  });
+  EXPECT_EQ(kiv_co_join_timeout(backup, 20'000), KIV_OK);
+  answer.count_down();
+  kiv_co_join(backup);
+  for (const kiv_co_ref& each : hung) kiv_co_join(each);
   ar_safe_posix_init({});
 }
 

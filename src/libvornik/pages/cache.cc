@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "libkiv_io/log.h"
+#include "libkiv_io/per_process.h"
 #include "libkiv_io/system.h"
 #include "libvornik/error.h"
 
@@ -15,7 +16,17 @@ constexpr uint8_t kFirstDataType = 254;
 constexpr int kBalancedAtOnce = 16;
 constexpr int kEvictedAtOnce = 9;
 
-ar_page_cache* global_cache = nullptr;
+// A child of `fork` begins with an empty cache and its parent's settings.
+struct GlobalCache {
+  explicit GlobalCache(const GlobalCache* parents) {
+    if (parents == nullptr || parents->cache == nullptr) return;
+    cache = new ar_page_cache;
+    cache->size_limit = parents->cache->size_limit;
+    cache->free_unused = parents->cache->free_unused;
+  }
+  ar_page_cache* cache = nullptr;
+};
+constinit kiv::PerProcess<GlobalCache> global_cache;
 
 void set_state(ar_page* page, ar_page_state state) {
   page->prev_state = std::exchange(page->state, state);
@@ -105,14 +116,17 @@ void ar_page_cache_free(ar_page_cache* cache) {
 }
 
 ar_page_cache* ar_get_global_page_cache() {
-  if (global_cache == nullptr) {
-    global_cache = new ar_page_cache;
-    ar_page_cache_init(global_cache);
+  ar_page_cache*& cache = global_cache.get().cache;
+  if (cache == nullptr) {
+    cache = new ar_page_cache;
+    ar_page_cache_init(cache);
   }
-  return global_cache;
+  return cache;
 }
 
-void ar_reset_global_page_cache() { ar_page_cache_free(std::exchange(global_cache, nullptr)); }
+void ar_reset_global_page_cache() {
+  ar_page_cache_free(std::exchange(global_cache.get().cache, nullptr));
+}
 
 void ar_set_global_page_cache_limit(uint64_t bytes) {
   ar_get_global_page_cache()->size_limit = bytes;

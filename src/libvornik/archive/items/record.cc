@@ -16,14 +16,14 @@
 
 ar_item::ar_item(archive* its_archive) : ar(its_archive) {
   ++ar->items->open_count_;
-  ++ar_global_stats.items;
+  ++ar_global_stats().items;
 }
 
 ar_item::~ar_item() {
   KIV_ASSERT(bufqueue_empty(queue) && segments.empty() && write_streams == 0);
   abandon();
   --ar->items->open_count_;
-  --ar_global_stats.items;
+  --ar_global_stats().items;
 }
 
 void ar_item::enter() {

@@ -87,6 +87,33 @@ CO_TEST(Streams, TheCutsDoNotDependOnTheCallsAndTheCallersBufferIsFreeAfterEach)
   EXPECT_THAT(cuts, testing::Each(cuts[0]));
 }
 
+CO_TEST(Streams, DataThatLiesScatteredIsReadWithoutItsNeighbours) {
+  constexpr std::size_t kBlocks = 1024, kBlock = 4096;
+  const std::string image = Noise(kBlocks * kBlock);
+  ArchiveWithSlice ar;
+  {
+    const OpenItem item(ar, "image");
+    const OpenStream stream(item, OpenStream::kWrite);
+    for (std::size_t i = 0; i < kBlocks; ++i) {
+      const std::size_t at = i * 389 % kBlocks * kBlock;
+      ASSERT_EQ(stream.Write(at, std::string_view(image).substr(at, kBlock)), 0);
+    }
+  }
+  ar_page_cache* cache = ar_get_global_page_cache();
+  const uint64_t usual = std::exchange(cache->size_limit, 1 << 20);
+  ar.Reopen(AR_MODE_APPEND);
+  const uint64_t before = archive_get_bytes_read(ar);
+  std::string restored;
+  {
+    const OpenItem item(ar, "image", AR_LATEST_SLICE);
+    const OpenStream stream(item, OpenStream::kRead);
+    while (restored.size() < image.size()) restored += stream.Read(restored.size(), 1 << 16);
+  }
+  EXPECT_TRUE(restored == image);
+  EXPECT_LT(archive_get_bytes_read(ar) - before, 3 * image.size());
+  cache->size_limit = usual;
+}
+
 CO_TEST(Streams, ASharedBufferIsHeldUntilItIsWritten) {
   ArchiveWithSlice ar;
   const auto bytes = std::make_shared<const std::string>(Noise(1 << 20));

@@ -73,7 +73,7 @@ dmap_ext_info make_own_segment(ar_item& item, uint32_t size, uint64_t seq) {
 dmap_ext_info join_shared_segment(ar_item& item, uint32_t size) {
   const ar_shared_place place = item.ar->segments->add_shared(item.stream_id, item.cache_level,
                                                               peek_front(item.queue, size).bytes);
-  ar_global_stats.item_bytes -= size;
+  ar_global_stats().item_bytes -= size;
   return {place.segment_id, place.position};
 }
 
@@ -104,7 +104,7 @@ void copy_lent_bytes(bufqueue& queue, std::span<const uint8_t> lent) {
 
 int append(ar_item& item, std::span<const uint8_t> bytes,
            const std::shared_ptr<const void>& owner) {
-  ar_global_stats.item_bytes += bytes.size();
+  ar_global_stats().item_bytes += bytes.size();
   item.ar->statistics->user_written += bytes.size();
   if (!owner && bytes.size() < AR_MIN_CHUNK_SIZE) {
     bufqueue_put_copy(item.queue, bytes.data(), bytes.size());
@@ -162,7 +162,7 @@ int ar_item_flush_queue(ar_item* item, bool final) {
   }
   if (result < 0) {
     archive_set_write_error(ar, result);
-    ar_global_stats.item_bytes -= item->queue.size;
+    ar_global_stats().item_bytes -= item->queue.size;
     bufqueue_clear(item->queue);
     item->has_lost_bytes = true;
   }
@@ -173,7 +173,7 @@ int ar_item_flush_queue(ar_item* item, bool final) {
 
 void ar_item_flush_seg_queue(ar_item* item) {
   if (item->segments.empty()) return;
-  ar_global_stats.item_bytes -= std::exchange(item->segment_bytes, 0);
+  ar_global_stats().item_bytes -= std::exchange(item->segment_bytes, 0);
   item->ar->segments->hand_on(item->segments);
   item->segments.clear();
   item->ar->items->last_taken_data_id = item->info.data_id;

@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+#include "libkiv_io/per_process.h"
+
 namespace {
 
 constexpr std::size_t kStep = 64 << 10;  // Between the pool's sizes; less is the allocator's.
@@ -48,10 +50,9 @@ class Pool {
   std::size_t idle_bytes_ = 0;
 };
 
-// Never destroyed: the page cache may hold buffers until the program has ended.
 Pool& pool() {
-  static Pool& instance = *new Pool;
-  return instance;
+  static constinit kiv::PerProcess<Pool> instance;
+  return instance.get();
 }
 
 bool is_pooled(std::size_t size) { return size > kStep / 2 && size <= kStep * kSizes; }

@@ -88,12 +88,12 @@ int ar_segment_from_pagevec(ar_read_job& job, const pagevec& pages) {
   return result;
 }
 
-int read_and_decode(ar_read_job& job, pagevec& pages) {
+int read_and_decode(ar_read_job& job, pagevec& pages, uint8_t flags) {
   if (job.pages == 0 || job.first_page >= ar_io_get_archive_size(pages.io) / AR_PAGE_SIZE) {
     return report_damage(job, "no such pages");
   }
   const int result =
-      pagevec_read_raw(&pages, offset_of(job), job.pages * AR_PAGE_PAYLOAD_SIZE, job.cache_level);
+      pagevec_read_raw(&pages, offset_of(job), job.pages * AR_PAGE_PAYLOAD_SIZE, flags);
   return result < 0 ? result : ar_segment_from_pagevec(job, pages);
 }
 
@@ -116,15 +116,17 @@ int copy_from_cache(ar_read_job& job, ar_payload_ref payload) {
 
 int read_through_cache(ar_read_job& job) {
   ar_io* io = job.ar->io.get();
+  // Of a file that was stored by its changes, the neighbours belong to other versions.
+  const uint8_t flags = job.cache_level | AR_READ_SCATTERED;
   ar_page_ref first = ar_page_cache_lookup(io->file_index, offset_of(job));
-  if (!first) first = ar_page_read_async(io, offset_of(job), job.cache_level);
+  if (!first) first = ar_page_read_async(io, offset_of(job), flags);
   const std::lock_guard decoding(first->mutex);
   if (auto payload = cached_payload(first.get(), job.range.segment_id)) {
     return copy_from_cache(job, std::move(payload));
   }
 
   pagevec pages(io);
-  const int result = read_and_decode(job, pages);
+  const int result = read_and_decode(job, pages, flags);
   if (result < 0) return result;
   pages[0]->attachment = std::make_unique<CachedPayload>(job.payload);
   ar_page_cache_drop_decoded({pages.begin() + 1, pages.end()});
@@ -172,7 +174,7 @@ int ar_segment_read_raw(archive* ar, uint64_t segment_id, const segment_info& in
                         ar_payload_ref* payload) {
   ar_read_job job(ar, info, {.segment_id = segment_id, .offset = 0, .destination = {}});
   pagevec pages(ar->io.get());
-  const int result = read_and_decode(job, pages);
+  const int result = read_and_decode(job, pages, job.cache_level);
   if (result < 0) return result;
   ar_page_cache_drop_decoded({pages.begin(), pages.end()});
   *payload = std::move(job.payload);

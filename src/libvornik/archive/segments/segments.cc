@@ -29,7 +29,7 @@ uint32_t next_place(const ar_segment_for_write& segment) {
 ar_segments::ar_segments(archive& ar) : ar_(ar), packing_(packings_at_once()) {}
 
 ar_segments::~ar_segments() {
-  if (ar_global_stats.archives == 0) ar_buffers_trim();
+  if (ar_global_stats().archives == 0) ar_buffers_trim();
 }
 
 ar_segment_for_write& ar_segments::ar_segment_for_write_alloc() {
@@ -64,7 +64,7 @@ void ar_segments::hand_on(ar_segment_for_write& segment) {
   if (std::exchange(segment.handed_on, true)) return;
   if (!segment.is_own()) {
     slots_[segment.stream_id] = nullptr;
-    ar_global_stats.delayed_bytes -= AR_SHARED_SEGMENT_SIZE;
+    ar_global_stats().delayed_bytes -= AR_SHARED_SEGMENT_SIZE;
     ar_segment_compress_async(&ar_, segment, packing_);
   }
   write_list_.push_back(&segment);
@@ -85,7 +85,7 @@ ar_segment_for_write& ar_segments::ar_get_delayed_seg(uint8_t stream_id, uint8_t
   segment.shared_buffer = ar_buffer_get(AR_SHARED_SEGMENT_SIZE);
   segment.stream_id = stream_id;
   segment.chunk.cache_level = cache_level;
-  ar_global_stats.delayed_bytes += AR_SHARED_SEGMENT_SIZE;
+  ar_global_stats().delayed_bytes += AR_SHARED_SEGMENT_SIZE;
   slots_[stream_id] = &segment;
   return segment;
 }

@@ -75,8 +75,8 @@ void keep_others_archive(archive* ar) {
 }
 
 void count_closed() {
-  if (--ar_global_stats.archives != 0) return;
-  const ar_open_stats& left = ar_global_stats;
+  if (--ar_global_stats().archives != 0) return;
+  const ar_open_stats& left = ar_global_stats();
   KIV_ASSERT(left.items == 0 && left.item_bytes == 0 && left.delayed_bytes == 0 &&
              left.segment_bytes == 0);
   ar_throttle::join_flusher();

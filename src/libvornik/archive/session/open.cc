@@ -153,7 +153,7 @@ void take_into_use(archive* ar) {
   archive_get_space_usage(ar, &usage);
   check_space_usage(ar, usage.total);  // Only logs: what is there can still be read.
   ar_update_bottleneck(ar);
-  ++ar_global_stats.archives;
+  ++ar_global_stats().archives;
   if (!ar_is_readonly(ar)) {
     lsm_automerge_resume(*ar->maps->unused);
     ar->throttle->join();

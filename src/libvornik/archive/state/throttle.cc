@@ -6,10 +6,9 @@
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
+#include "libkiv_io/per_process.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/engine/writes.h"
-
-ar_open_stats ar_global_stats;
 
 namespace {
 
@@ -19,15 +18,25 @@ constexpr uint64_t kNoLimit = UINT64_MAX;
 constexpr uint32_t kIdleFlushPauseMs = 5;
 
 uint64_t memory_limit = kNoLimit;
-// Never destroyed, because the loop goes on while the program exits.
-auto& writable_archives = *new std::list<ar_throttle*>;  // The next to be flushed comes first.
-uint32_t memory_waiter_count = 0;
-auto& flusher = *new kiv_co_ref;
 
-uint64_t item_bytes() { return ar_global_stats.item_bytes + ar_global_stats.delayed_bytes; }
+struct AllArchives {
+  ar_open_stats stats;
+  std::list<ar_throttle*> writable;  // The next to be flushed comes first.
+  uint32_t memory_waiter_count = 0;
+  kiv_co_ref flusher;
+};
+
+AllArchives& archives() {
+  static constinit kiv::PerProcess<AllArchives> instance;
+  return instance.get();
+}
+
+uint64_t item_bytes() { return ar_global_stats().item_bytes + ar_global_stats().delayed_bytes; }
 bool item_limit_hit() { return item_bytes() >= memory_limit / 2; }
 
 }  // namespace
+
+ar_open_stats& ar_global_stats() { return archives().stats; }
 
 ar_throttle::ar_throttle(ar_io& io, ar_transactions& transactions,
                          std::function<void()> flush_items)
@@ -35,29 +44,35 @@ ar_throttle::ar_throttle(ar_io& io, ar_transactions& transactions,
   if (memory_limit != kNoLimit) io_.write.threshold = 1;
 }
 
-void ar_throttle::join() { writable_archives.push_back(this); }
+void ar_throttle::join() { archives().writable.push_back(this); }
 
 void ar_throttle::leave() {
-  writable_archives.remove(this);
+  archives().writable.remove(this);
   kiv_co_waitgroup_wait(being_flushed_);
 }
 
-void ar_throttle::join_flusher() { kiv_co_join(flusher); }
+void ar_throttle::join_flusher() { kiv_co_join(archives().flusher); }
 
 void ar_throttle::account(int64_t change) {
   segment_bytes_ += change;
-  ar_global_stats.segment_bytes += change;
+  ar_global_stats().segment_bytes += change;
 }
 
 bool ar_throttle::queue_limit_hit() const {
   return segment_bytes_ + ar_io_write_pending_bytes(&io_) >= kQueueLimit + 4 * io_.write.threshold;
 }
 
+// Whether the storage has nothing to write. Such an archive may exceed the memory limit by what one
+// write adds: others, whose storages have stopped answering, may never make room.
+bool ar_throttle::is_idle() const {
+  return segment_bytes_ + ar_io_write_pending_bytes(&io_) == ar_io_write_waiting_bytes(&io_);
+}
+
 bool ar_throttle::memory_limit_hit() {
-  uint64_t queued = item_bytes() + ar_global_stats.segment_bytes + ar_io_write_queue_sz;
+  uint64_t queued = item_bytes() + ar_global_stats().segment_bytes + ar_io_write_queue_sz();
   if (queued < memory_limit) return false;
   // Only more writing fills an object, so nobody may wait for these pages to leave.
-  for (const ar_throttle* other : writable_archives) {
+  for (const ar_throttle* other : archives().writable) {
     queued -= ar_io_write_waiting_bytes(&other->io_);
   }
   return queued != 0 && queued >= memory_limit;
@@ -65,17 +80,18 @@ bool ar_throttle::memory_limit_hit() {
 
 // Sets everything in motion that would otherwise wait for more data to come.
 void ar_throttle::relieve_memory() {
-  for (ar_throttle* other : writable_archives) ar_io_write_kick(&other->io_);
-  if (!item_limit_hit() || !kiv_co_is_done(flusher)) return;
-  flusher = kiv_co_create(nullptr, flush_items_in_turn);
-  kiv_co_set_name(*flusher.get(), "archive flush items coroutine");
+  for (ar_throttle* other : archives().writable) ar_io_write_kick(&other->io_);
+  if (!item_limit_hit() || !kiv_co_is_done(archives().flusher)) return;
+  archives().flusher = kiv_co_create(nullptr, flush_items_in_turn);
+  kiv_co_set_name(*archives().flusher.get(), "archive flush items coroutine");
 }
 
 int ar_throttle::flush_items_in_turn() {
   std::size_t turns_in_vain = 0;
-  while (item_bytes() != 0 && item_limit_hit() && !writable_archives.empty()) {
-    ar_throttle& next = *writable_archives.front();
-    writable_archives.splice(writable_archives.end(), writable_archives, writable_archives.begin());
+  std::list<ar_throttle*>& writable = archives().writable;
+  while (item_bytes() != 0 && item_limit_hit() && !writable.empty()) {
+    ar_throttle& next = *writable.front();
+    writable.splice(writable.end(), writable, writable.begin());
     const uint64_t before = item_bytes();
 
     kiv_co_waitgroup_add(next.being_flushed_, 1);
@@ -87,7 +103,7 @@ int ar_throttle::flush_items_in_turn() {
     kiv_co_waitgroup_done(next.being_flushed_);
 
     turns_in_vain = item_bytes() < before ? 0 : turns_in_vain + 1;
-    if (turns_in_vain >= writable_archives.size()) kiv_co_sleep(kIdleFlushPauseMs);
+    if (turns_in_vain >= writable.size()) kiv_co_sleep(kIdleFlushPauseMs);
   }
   return 0;
 }
@@ -106,9 +122,10 @@ int ar_throttle::throttle() {
   }
   if (transactions_.write_error() == 0 && memory_limit_hit()) {
     relieve_memory();
-    ++memory_waiter_count;
+    if (is_idle()) return 0;
+    ++archives().memory_waiter_count;
     kiv_co_waitqueue_wait(memory_waiters_);
-    --memory_waiter_count;
+    --archives().memory_waiter_count;
   }
   return transactions_.write_error();
 }
@@ -127,9 +144,13 @@ void ar_throttle::unthrottle() {
     kiv_co_waitqueue_wakeup_all(tree_writers_);
   }
 
-  if (memory_waiter_count == 0) return;
-  if (memory_limit_hit()) return relieve_memory();
-  for (ar_throttle* other : writable_archives) kiv_co_waitqueue_wakeup_all(other->memory_waiters_);
+  if (archives().memory_waiter_count == 0) return;
+  if (memory_limit_hit()) {
+    if (is_idle()) kiv_co_waitqueue_wakeup_all(memory_waiters_);
+    return relieve_memory();
+  }
+  for (ar_throttle* other : archives().writable)
+    kiv_co_waitqueue_wakeup_all(other->memory_waiters_);
 }
 
 void ar_throttle::wake_all() {
@@ -152,12 +173,12 @@ void archive_cache_set_invalidate_unused(bool invalidate) {
 }
 
 void archive_stat_dump(int level) {
-  const ar_open_stats& stats = ar_global_stats;
+  const ar_open_stats& stats = ar_global_stats();
   kiv_log(level, "archive stat: opened: archives=%u, items=%u", stats.archives, stats.items);
   kiv_log(level,
           "archive stat: items_write_queue (%" PRIu64 "KB) + sg_delayed_queue (%" PRIu64
           "KB) + sg_write_queue (%" PRIu64 "KB) + io_write_queue (%" PRIu64 "KB) <= limit (%" PRIu64
           "KB)",
           stats.item_bytes >> 10, stats.delayed_bytes >> 10, stats.segment_bytes >> 10,
-          ar_io_write_queue_sz >> 10, memory_limit >> 10);
+          ar_io_write_queue_sz() >> 10, memory_limit >> 10);
 }

@@ -19,7 +19,7 @@ struct ar_open_stats {
   uint64_t delayed_bytes = 0;  // In shared segments that are still being filled.
   uint64_t segment_bytes = 0;  // Changed by `archive_write_queue_account` alone.
 };
-extern ar_open_stats ar_global_stats;
+ar_open_stats& ar_global_stats();
 
 class ar_throttle {
  public:
@@ -47,6 +47,7 @@ class ar_throttle {
 
  private:
   bool queue_limit_hit() const;
+  bool is_idle() const;
   void log_queues(const char* what) const;
   static bool memory_limit_hit();
   static void relieve_memory();

@@ -1,5 +1,10 @@
 #include "libvornik/archive/state/throttle.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <optional>
+
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
@@ -47,6 +52,76 @@ CO_TEST(Throttle, AWriterWaitsForItsStorageOrForACancel) {
   }
 }
 
+CO_TEST(Throttle, AStorageThatHangsHoldsNobodyElseUp) {
+  const MemoryLimit limited(2 << 20);
+  const TestStorage dead, sound;
+  FaultyDir stalled(dead);
+  TestArchive hung(stalled.get()), ar(sound);
+  stalled.Every("write", {.held = true});
+  WriteRawPages(hung, 1000);
+  const kiv_co_ref writer = spawn([&] {
+    for (int i = 0; i < 100; ++i) {
+      EXPECT_EQ(archive_write_throttle(ar), 0);
+      WriteRawPages(ar, 16);
+    }
+  });
+  EXPECT_EQ(kiv_co_join_timeout(writer, 60'000), KIV_OK);
+  stalled.judge = nullptr;
+  stalled.Release();
+  kiv_co_join(writer);
+}
+
+// A child of `fork` that works under its parent's limits, while the parent has all of them in use.
+TEST(Throttle, AChildHasNothingInUse) {
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "the sanitizers allow such a child no threads, or leave its memory locked";
+#endif
+  RunningProcess process;
+  std::optional<MemoryLimit> limited;
+  std::optional<TestStorage> storage;
+  std::optional<FaultyDir> stalled;
+  std::optional<TestArchive> ar;
+  run_in(process, [&] {
+    limited.emplace(2 << 20);
+    storage.emplace();
+    stalled.emplace(*storage);
+    ar.emplace(stalled->get());
+    stalled->Every("write", {.held = true});
+    WriteRawPages(*ar, 1000);
+  });
+
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    kiv_process own;
+    EXPECT_EQ(kiv_process_start(own, "child"), 0);
+    run_in(own, [] {
+      EXPECT_EQ(ar_io_write_queue_sz(), 0u);
+      EXPECT_EQ(ar_global_stats().archives, 0u);
+      EXPECT_EQ(ar_get_global_page_cache()->nr_total, 0u);
+      const TestStorage childs;
+      const TestArchive backup(childs);
+      for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(archive_write_throttle(backup), 0);
+        WriteRawPages(backup, 16);
+      }
+    });
+    _exit(testing::Test::HasFailure() ? 1 : 0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+
+  run_in(process, [&] {
+    stalled->judge = nullptr;
+    stalled->Release();
+    ar.reset();
+    stalled.reset();
+    storage.reset();
+    limited.reset();
+  });
+}
+
 CO_TEST(Throttle, WritersShareTheRoom) {
   const MemoryLimit limited(2 << 20);
   const TestStorage storage;
@@ -82,7 +157,7 @@ CO_TEST(Throttle, PagesThatNobodyWouldWriteYetHoldNoWriterForEver) {
   WriteRawPages(filling_an_object, 600);
 
   EXPECT_EQ(archive_write_throttle(filling_an_object), 0);
-  EXPECT_EQ(ar_io_write_pending_bytes(below_threshold->io.get()), 0u);
+  while (ar_io_write_pending_bytes(below_threshold->io.get()) != 0) kiv_co_sleep(1);
   EXPECT_EQ(ar_io_write_pending_bytes(filling_an_object->io.get()), 600 * AR_PAGE_SIZE);
 }
 
@@ -91,7 +166,7 @@ struct Holder {
   explicit Holder(std::string& turns, char name)
       : throttle(io, transactions, [&turns, name] {
           turns += name;
-          ar_global_stats.item_bytes -= 100;
+          ar_global_stats().item_bytes -= 100;
         }) {
     throttle.join();
   }
@@ -105,13 +180,13 @@ CO_TEST(Throttle, TheFlusherTakesArchivesInTurnAndEndsWithoutAny) {
   const MemoryLimit limited(2000);
   std::string turns;
   Holder a(turns, 'a'), b(turns, 'b');
-  ar_global_stats.item_bytes = 1000;
+  ar_global_stats().item_bytes = 1000;
   EXPECT_EQ(a.throttle.throttle(), 0);
   ar_throttle::join_flusher();
   EXPECT_EQ(turns, "ababab");
 
   // The flusher waits for a transaction of `a`, and so does whoever closes `a`.
-  ar_global_stats.item_bytes = 1000;
+  ar_global_stats().item_bytes = 1000;
   a.transactions.transaction_lock.lock_shared();
   const kiv_co_ref writer = spawn([&] { b.throttle.throttle(); });
   settle();
@@ -124,7 +199,7 @@ CO_TEST(Throttle, TheFlusherTakesArchivesInTurnAndEndsWithoutAny) {
   kiv_co_join(closer);
   ar_throttle::join_flusher();
   EXPECT_EQ(turns, "abababa");
-  ar_global_stats.item_bytes = 0;
+  ar_global_stats().item_bytes = 0;
 }
 
 }  // namespace

@@ -65,7 +65,7 @@ Rig::Rig(ar_mode mode, std::optional<uint32_t> features, OwnedDir (*open)(const 
 Rig::~Rig() {
   EXPECT_EQ(ar_io_fini(&io, nullptr), 0);
   EXPECT_EQ(io.cache->nr_locked, 0u);
-  EXPECT_EQ(ar_io_write_queue_sz, 0u);
+  EXPECT_EQ(ar_io_write_queue_sz(), 0u);
 }
 
 void Rig::Fill(uint32_t count) {

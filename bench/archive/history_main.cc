@@ -1,0 +1,121 @@
+// What an archive costs that has been kept for long. Of a disk image only the changed blocks are
+// backed up each day; the figures are counts, so they do not depend on the machine.
+//
+//     archive_history [DAYS...]       in $TMPDIR; by default 10, 30 and 100
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+#include <set>
+#include <vector>
+
+#include "libkiv_io/random.h"
+#include "libvornik/item.h"
+#include "libvornik/slice.h"
+#include "libvornik/stream.h"
+#include "session.h"
+#include "tests/support/temp_dir.h"
+#include "work.h"
+
+namespace {
+
+constexpr const char* kImage = "image";
+constexpr uint64_t kImageBytes = 128 << 20;
+constexpr uint64_t kBlockBytes = 4096;
+constexpr int kChangesADay = 300;
+
+// An archive in a folder that changes its name between two uses, so that the second finds nothing
+// in the page cache.
+class History {
+ public:
+  explicit History(kiv_process& process) : process_(process) {}
+
+  // Stores the whole image on the first day, and then what has changed.
+  void AddDay() {
+    std::set<uint64_t> blocks;
+    while (days_ != 0 && blocks.size() < kChangesADay) {
+      blocks.insert(kiv_random(random_) % (kImageBytes / kBlockBytes) * kBlockBytes);
+    }
+    Use(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) {
+      Check(archive_slice_create(ar, days_ == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL), "create",
+            "a slice");
+      ar_item* item = nullptr;
+      Check(archive_item_add(ar, kImage, 0, &item), "open", kImage);
+      ar_stream* stream = nullptr;
+      Check(archive_item_get_write_stream(item, 0, &stream), "open", kImage);
+      if (days_ == 0) {
+        for (uint64_t at = 0; at < kImageBytes; at += kBufferBytes) Write(stream, at, kBufferBytes);
+      }
+      for (const uint64_t at : blocks) Write(stream, at, kBlockBytes);
+      Check(archive_stream_close(stream), "close", kImage);
+      Check(archive_item_complete(item), "complete", kImage);
+      Check(archive_item_close(item), "close", kImage);
+      Check(archive_slice_finish(ar), "finish", "a slice");
+    });
+    ++days_;
+  }
+
+  // The bytes that restoring the last day's image reads from the disk.
+  uint64_t Restore() {
+    uint64_t before = 0, after = 0;
+    Use(AR_MODE_READONLY, [&](archive* ar) {
+      before = archive_get_bytes_read(ar);
+      ar_item* item = nullptr;
+      Check(archive_item_query(ar, kImage, AR_LATEST_SLICE, &item), "open", kImage);
+      std::vector<char> room(kBufferBytes);
+      for (uint64_t at = 0; at < kImageBytes; at += room.size()) {
+        Check(archive_item_read_simple(item, 0, at, room.data(), kBufferBytes), "restore", kImage);
+      }
+      Check(archive_item_close(item), "close", kImage);
+      after = archive_get_bytes_read(ar);
+    });
+    return after - before;
+  }
+
+ private:
+  void Use(uint32_t mode, const std::function<void(archive*)>& work) {
+    const std::string path = folder_ / std::to_string(uses_ + 1);
+    if (uses_ == 0) {
+      std::filesystem::create_directory(path);
+    } else {
+      std::filesystem::rename(folder_ / std::to_string(uses_), path);
+    }
+    ++uses_;
+    const Session session(process_, path, mode);
+    run_in(process_, [&] { work(session.Archive()); });
+  }
+
+  void Write(ar_stream* stream, uint64_t at, uint32_t size) {
+    std::vector<uint64_t> words(size / sizeof(uint64_t));
+    std::generate(words.begin(), words.end(), [&] { return kiv_random(random_); });
+    Check(archive_stream_write(stream, at, words.data(), size, 0), "write", kImage);
+  }
+
+  kiv_process& process_;
+  const TestSupport::TempDir folder_;
+  kiv_rng random_;
+  int days_ = 0;
+  int uses_ = 0;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::vector<int> days(argc > 1 ? argc - 1 : 0);
+  std::transform(argv + 1, argv + argc, days.begin(),
+                 [](const char* text) { return std::atoi(text); });
+  if (days.empty()) days = {10, 30, 100};
+
+  kiv_process process;
+  Check(kiv_process_start(process, "archive_history"), "start", "the event loop");
+  History history(process);
+  std::printf("%8s %22s\n", "slices", "read over image size");
+  for (int day = 1; day <= days.back(); ++day) {
+    history.AddDay();
+    if (std::find(days.begin(), days.end(), day) == days.end()) continue;
+    std::printf("%8d %22.2f\n", day, static_cast<double>(history.Restore()) / kImageBytes);
+    std::fflush(stdout);
+  }
+}
