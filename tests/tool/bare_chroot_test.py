@@ -1,5 +1,6 @@
 """Without /proc, as in a bare chroot, the program still finds what lies beside it."""
 
+import os
 import subprocess
 
 from .harness import PROGRAM, ToolTest
@@ -8,8 +9,14 @@ HIDE_PROC = ["unshare", "--user", "--map-root-user", "--mount", "sh", "-c",
              'mount -t tmpfs none /proc && exec "$0" "$@"']  # fmt: skip
 
 
+# A chroot has its libraries where the system looks for them. To find them beside the program, the
+# system's loader needs /proc.
+LIBRARIES = {"LD_LIBRARY_PATH": str(PROGRAM.parents[1] / "lib")}
+
+
 def run(*command):
-    return subprocess.run([*HIDE_PROC, *command], capture_output=True, text=True, check=False)
+    return subprocess.run([*HIDE_PROC, *command], capture_output=True, text=True, check=False,
+                          env=os.environ | LIBRARIES)  # fmt: skip
 
 
 class BareChroot(ToolTest):
