@@ -253,7 +253,8 @@ TEST_P(ConnectingInBoth, ACertificateThatThisMachineItselfRefusesIsRenewed) {
   const TestSupport::TempDir folder;
   const std::string weak = folder / "weak.pem";
   const std::string command =
-      "openssl req -x509 -nodes -subj '/CN=1#alice' -newkey rsa:1024 -keyout - 2>/dev/null >" + weak;
+      "openssl req -x509 -nodes -subj '/CN=1#alice' -newkey rsa:1024 -keyout - 2>/dev/null >" +
+      weak;
   ASSERT_EQ(std::system(command.c_str()), 0);
   Start();
   NewClient({.certificate = R"({"kind": "revoked"})"});

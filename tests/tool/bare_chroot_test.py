@@ -7,13 +7,16 @@ from .harness import PROGRAM, ToolTest
 
 HIDE_PROC = ["unshare", "--user", "--map-root-user", "--mount", "sh", "-c",
              'mount -t tmpfs none /proc && exec "$0" "$@"']  # fmt: skip
-# Where the loader looks anyway, as for the installed package. A path beside the program needs /proc.
+
+
+# A chroot has its libraries where the system looks for them. To find them beside the program, the
+# system's loader needs /proc.
 LIBRARIES = {"LD_LIBRARY_PATH": str(PROGRAM.parents[1] / "lib")}
 
 
 def run(*command):
-    return subprocess.run([*HIDE_PROC, *command], env=os.environ | LIBRARIES, capture_output=True,
-                          text=True, check=False)  # fmt: skip
+    return subprocess.run([*HIDE_PROC, *command], capture_output=True, text=True, check=False,
+                          env=os.environ | LIBRARIES)  # fmt: skip
 
 
 class BareChroot(ToolTest):

@@ -33,9 +33,10 @@ class Limits(ToolTest):
         if os.geteuid() != 0:
             self.skipTest("only root can become a user without other processes")
         machine = self.machine()
-        for folder in [machine.folder, *machine.folder.parents][:-2]:
-            folder.chmod(0o777)
-        Path(machine.program).parent.chmod(0o755)
+        machine.folder.chmod(0o777)
+        for folder in {*machine.folder.parents, *Path(machine.program).parents}:
+            if folder.is_relative_to(machine.service.folder):
+                folder.chmod(0o755)
         user = ["setpriv", "--reuid=23456", "--clear-groups"]
         prefix(machine, "prlimit", "--nproc=6", *user)
         self.check(machine, "Nothing was tested: ", "too few threads", "'ulimit -u'")
@@ -69,8 +70,9 @@ class Places(ToolTest):
     def test_folders_whose_names_are_not_utf_8(self):
         machine = self.machine()
         place = machine.folder / LATIN_1
-        shutil.copytree(Path(machine.program).parent, place)
-        machine.program = place / Path(machine.program).name
+        program = Path(machine.program)
+        shutil.copytree(program.parents[1], place, symlinks=True)
+        machine.program = place / "bin" / program.name
         machine.folder = place
         self.check_run(machine)
 

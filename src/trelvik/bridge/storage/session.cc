@@ -83,7 +83,7 @@ Common::Error Session::Call(Common::LineTag tag, Common::ErrorCode otherwise,
   if (number == KIV_ERR_NOT_SUPPORTED && uncured != KIV_ERR_OK) number = uncured;
   const orvel_trouble trouble = remote_orvel_client_get_trouble(client_.get(), notice.Start());
   // The number blames the server, which has not even been asked.
-  if (trouble.step == orvel_step::own_certificate) {
+  if (number == KIV_ERR_SSL_CERT_UNTRUSTED && trouble.step == orvel_step::own_certificate) {
     return ConvertError(tag, number, otherwise, ExplainTrouble(trouble, server_, proxy_), details);
   }
   Common::String text = ExplainFailure(number, route_, orvel_gateway_lacks_v2(client_.get()));

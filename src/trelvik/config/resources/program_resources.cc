@@ -10,11 +10,11 @@
 #include "trelvik/config/resources/string_resources.h"
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/error_data.h"
+#include "trelvik/core/host/module_path.h"
 #include "trelvik/core/host/strangers_file.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file.h"
 #include "trelvik/file/file_error.h"
-#include "trelvik/file/os_path.h"
 
 namespace {
 
