@@ -4,7 +4,6 @@
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
-#include "trelvik/file/file.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/tool/console/messages.h"
 
@@ -26,20 +25,6 @@ Logging::InitConfig PrepareStart() {
   return start;
 }
 
-// Logging itself goes on in silence without its file.
-bool CanWriteLog() {
-  constexpr file_access_internals kAsLogging{.UnixMode = 0666, .FollowsLink = false};
-  const std::unique_ptr<rio_file> log =
-      OpenOSFiles()->OpenOrCreate(Common::Widen(kEventLog), lock_mode::whole_file, &kAsLogging);
-  if (!log) return false;
-  // A full disk takes the file, but nothing in it.
-  const int64_t size = log->SeekEnd(0);
-  log->Write("\n", 1);
-  const bool takes_text = !log->TakeError();
-  log->Truncate(size);
-  return takes_text;
-}
-
 void LogToFile(const char* channel, const char* file) {
   Logging::FileConfig config(file, /*append=*/true, kMaxLogSize, /*one_day=*/false);
   config.Level = Logging::kDebug;
@@ -57,8 +42,9 @@ void EchoOnConsole(bool verbose) {
 }  // namespace
 
 ToolLogging::ToolLogging(bool verbose) : logging_(PrepareStart()) {
-  const bool keeps_log = CanWriteLog();
   LogToFile(nullptr, kEventLog);
+  // Logging itself goes on in silence without its file.
+  const bool keeps_log = Logging::IsWriting(nullptr);
   EchoOnConsole(verbose);
   LogToFile(Vornik::kRuntimeLogChannel, "cvt_kiv.log");
   LogToFile("curl", "cvt_curl.log");
