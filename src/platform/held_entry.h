@@ -30,7 +30,8 @@ UniqueFd HoldFolderWithoutLinks(const std::string& path);
 // host can make, as in /proc.
 UniqueFd HoldFolderOfHostLink(int folder, const std::string& name);
 
-// Whether the entry is a link that only the host can make, which leads elsewhere than its text says.
+// Whether the entry is a link that only the host can make, which leads elsewhere than its text
+// says.
 bool IsHostLink(int folder, const std::string& name);
 
 // The same entry, but opened if it is a folder that may be read: only then can its flags be set.

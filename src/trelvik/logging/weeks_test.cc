@@ -33,7 +33,8 @@ class Weeks : public LogFilesTest, public testing::WithParamInterface<Case> {
   void Run() const {
     const auto& [kind, writers, lag, keeps_all] = GetParam();
     std::string script = "mkdir journal; echo other > log.txt; echo other > log.x.log; ";
-    script += "start=$(date +%s.%N); for name in " + writers + "; do (for run in 1 2 3 4 5 6 7 8; do " +
+    script += "start=$(date +%s.%N); for name in " + writers +
+              "; do (for run in 1 2 3 4 5 6 7 8; do " +
               ShellQuote(TestSupport::ProgramPath("logging_weeks")) + ' ' + kind +
               " $name $start 0.4 " + std::to_string(lag) + " 2.3 $run; done) & done; wait";
     Shell(script + " 2>/dev/null");
@@ -94,36 +95,30 @@ TEST_P(Weeks, EachLineThatTheRulesKeepIsThereOnceAndWhole) {
   std::set<double> days;
   for (const auto& [id, day] : found) days.insert(day_of(day));
   EXPECT_GE(days.size(), 2);
-  size_t lost = 0;
-  for (const LineId& id : sure) lost += found.contains(id) ? 0 : 1;
-  if (GetParam().KeepsAll) {
-    EXPECT_EQ(lost, 0);
-    return;
-  }
+  // What is gone is older than all that is left of its writer.
   std::map<std::string, int> oldest;
   for (const auto& [id, day] : found) oldest.try_emplace(id.first, id.second);
   for (const LineId& id : sure) {
     const auto first = oldest.find(id.first);
-    EXPECT_TRUE(first == oldest.end() || id.second < first->second || found.contains(id))
+    const bool is_old = first == oldest.end() || id.second < first->second;
+    EXPECT_TRUE(found.contains(id) || (is_old && !GetParam().KeepsAll))
         << id.first << ' ' << id.second;
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(, Weeks,
-                         testing::Values(Case{"file", "a", 0, false}, Case{"file", "a", 1, false},
-                                         Case{"dated", "a", 0, true},
-                                         Case{"dated-size", "a", 0, true},
-                                         Case{"shared", "a b c", 1, false},
-                                         Case{"shared", "a b c", -1, false},
-                                         Case{"shared", "a b c", 0, false},
-                                         Case{"plain", "a", 1, true}, Case{"gzip", "a", 0, true},
-                                         Case{"gzip-size", "a", 0, true},
-                                         Case{"rotated", "a", -1, true}),
-                         [](const auto& test) {
-                           std::string name = testing::PrintToString(test.param);
-                           std::ranges::replace(name, '-', '_');
-                           return name;
-                         });
+INSTANTIATE_TEST_SUITE_P(
+    , Weeks,
+    testing::Values(Case{"file", "a", 0, false}, Case{"file", "a", 1, false},
+                    Case{"dated", "a", 0, true}, Case{"dated-size", "a", 0, true},
+                    Case{"shared", "a b c", 1, false}, Case{"shared", "a b c", -1, false},
+                    Case{"shared", "a b c", 0, false}, Case{"plain", "a", 1, true},
+                    Case{"gzip", "a", 0, true}, Case{"gzip-size", "a", 0, true},
+                    Case{"rotated", "a", -1, true}),
+    [](const auto& test) {
+      std::string name = testing::PrintToString(test.param);
+      std::ranges::replace(name, '-', '_');
+      return name;
+    });
 
 }  // namespace
 }  // namespace Logging::Testing

@@ -61,8 +61,8 @@ class OpenFolder {
 // paths that are followed by itself, and files that are opened to be created.
 bool MayBeTrap(int folder, const struct stat& entry);
 
-// Whether the owner of an entry is root. A user namespace that does not know root shows another one,
-// to whom "/" belongs too.
+// Whether the owner of an entry is root. A user namespace that does not know root shows another
+// one, to whom "/" belongs too.
 bool IsRoots(uid_t user);
 
 // Whether both records are of the same entry. That is certain while one of them is held.

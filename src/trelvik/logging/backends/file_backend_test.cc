@@ -138,12 +138,13 @@ TEST_F(FileBackendTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAl
 
 TEST_F(FileBackendTest, DevicesAndDescriptorsStayAndAllChannelsWriteThem) {
   // In a /dev of its own.
-  const std::string commands =
-      R"(cd )" + TestSupport::ShellQuote(folder_.Path()) + R"( && mkdir dev && mount -t tmpfs -o mode=755 none dev &&
+  const std::string commands = R"(cd )" + TestSupport::ShellQuote(folder_.Path()) +
+                               R"( && mkdir dev && mount -t tmpfs -o mode=755 none dev &&
       ln -s /proc/self/fd dev/fd && ln -s /proc/self/fd/1 dev/stdout &&
       { mknod -m 666 dev/null c 1 3 || { touch dev/null && mount --bind /dev/null dev/null; }; } &&
       mount --rbind dev /dev || exit 77
-      ")" + TestSupport::ProgramPath("logging_writer") + R"(" twice /dev/stdout /dev/fd/1 /dev/null
+      ")" + TestSupport::ProgramPath("logging_writer") +
+                               R"(" twice /dev/stdout /dev/fd/1 /dev/null
       ls /dev; test -L /dev/stdout && test -L /dev/fd && test -c /dev/null && echo intact)";
   const std::string quoted = TestSupport::ShellQuote(commands);
   const std::string unshare = geteuid() == 0 ? "unshare -m" : "unshare -rm";

@@ -29,7 +29,8 @@ constexpr size_t kMaxLineLength = 4095;
 constexpr int64_t kMeasuringInterval = 4096;
 constexpr int kPatienceWithPipe = 1000;  // Milliseconds.
 
-// Truncating an empty file makes some file systems write it out when it is closed, at every rotation.
+// Truncating an empty file makes some file systems write it out when it is closed, at every
+// rotation.
 bool MakeEmpty(int fd) { return lseek(fd, 0, SEEK_END) <= 0 || ftruncate(fd, 0) == 0; }
 
 bool IsOwnFile(const LogPlace& place, int fd) {

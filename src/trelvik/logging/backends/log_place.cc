@@ -27,8 +27,8 @@ bool IsOursOrRoots(uid_t user) { return user == geteuid() || IsRoots(user); }
 bool MayStrangersWrite(const struct stat& folder) {
   if (!IsOursOrRoots(folder.st_uid) || (folder.st_mode & S_IWOTH) != 0) return true;
   // New folders get our own group, and may be open to it.
-  const bool open_to_others = (folder.st_mode & S_IWGRP) != 0 && folder.st_gid != 0 &&
-                              folder.st_gid != getegid();
+  const bool open_to_others =
+      (folder.st_mode & S_IWGRP) != 0 && folder.st_gid != 0 && folder.st_gid != getegid();
   if (!open_to_others) return false;
   // Some hosts let a group of the system write here.
   struct stat system_logs {};

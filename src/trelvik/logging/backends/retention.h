@@ -16,7 +16,8 @@ namespace Logging {
 
 // The thread that keeps the folder of a file-folder channel within its limits. Among the files with
 // the channel's prefix and extension it deletes those that are too old, then the oldest of too
-// many. Without either it could not tell them from other people's, and deletes nothing. It scans when it starts, and then at most 30 seconds after each period has run out.
+// many. Without either it could not tell them from other people's, and deletes nothing. It scans
+// when it starts, and then at most 30 seconds after each period has run out.
 class Retention {
  public:
   ~Retention() { Stop(); }

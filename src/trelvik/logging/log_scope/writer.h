@@ -46,8 +46,8 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
 
  protected:
   static constexpr char kGzSuffix[] = ".gz";
-  // For how long, in milliseconds, file 0 may be locked by a child of an earlier run, which gives it
-  // up after each batch.
+  // For how long, in milliseconds, file 0 may be locked by a child of an earlier run, which gives
+  // it up after each batch.
   static constexpr uint32_t kPatience = 200;
 
   // Copies what it needs of the back end's configuration. `home` ends in '/'.

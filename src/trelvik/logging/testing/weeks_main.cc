@@ -96,8 +96,7 @@ int fstatat(int folder, const char* path, struct stat* status, int flags) noexce
 }
 
 int statx(int folder, const char* path, int flags, unsigned mask, struct statx* status) noexcept {
-  static auto* const own =
-      HostsOwn<int(int, const char*, int, unsigned, struct statx*)>("statx");
+  static auto* const own = HostsOwn<int(int, const char*, int, unsigned, struct statx*)>("statx");
   const int result = own(folder, path, flags, mask, status);
   if (result != 0) return result;
   const timespec time = Pretend({status->stx_mtime.tv_sec, status->stx_mtime.tv_nsec}, lag);
