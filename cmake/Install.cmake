@@ -2,16 +2,16 @@
 # to run, and makes the Debian package; "development" adds what a user of the libraries needs.
 
 include(CMakePackageConfigHelpers)
-include(GNUInstallDirs)
 
 get_property(libraries GLOBAL PROPERTY TRELVIK_LIBRARIES)
 set(headers ${CMAKE_INSTALL_INCLUDEDIR}/trelvik)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/trelvik)
 
-# The prefix may be moved.
-file(RELATIVE_PATH to_libraries ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
-set_target_properties(trelvik PROPERTIES INSTALL_RPATH $ORIGIN/${to_libraries})
+# The prefix may be moved. The build has these paths too: where CMake has to replace others, it
+# leaves an empty entry in the built file, which means whatever folder one is in.
+set_target_properties(trelvik PROPERTIES INSTALL_RPATH $ORIGIN/${TRELVIK_TO_LIBRARIES})
 set_target_properties(${libraries} PROPERTIES INSTALL_RPATH $ORIGIN)
+set_target_properties(trelvik ${libraries} PROPERTIES BUILD_WITH_INSTALL_RPATH ON)
 
 install(TARGETS trelvik COMPONENT tool)
 install(FILES ${TRELVIK_RESOURCE_MODULE} TYPE BIN RENAME trelvik.dat COMPONENT tool)

@@ -47,6 +47,14 @@ class Installed(unittest.TestCase):
         if not SANITIZE:
             self.assertRegex(run("nm", "--dynamic", program), r"printf_chk@")
 
+    def test_nothing_that_is_built_looks_for_libraries_in_the_current_folder(self):
+        files = [file for file in (BUILD / "bin").iterdir() if file.suffix != ".dat"]
+        files += BUILD.glob("lib*/**/lib*.so")
+        paths = re.findall(r"(?:RPATH|RUNPATH).*\[(.*)\]", run("readelf", "--dynamic", *files))
+        self.assertGreater(len(paths), 5)
+        for path in ":".join(paths).split(":"):
+            self.assertRegex(path, r"^(/|\$ORIGIN)")
+
     @unittest.skipIf(SANITIZE, "the sanitizers add destructors of their own")
     def test_no_library_destroys_anything_while_the_event_loop_goes_on_at_exit(self):
         for file in self.prefix.glob("lib*/**/lib*.so.1"):
