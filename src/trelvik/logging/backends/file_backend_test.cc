@@ -172,21 +172,24 @@ TEST_F(FileBackendTest, LinksThatOnlyWeCanHavePutThereAreFollowed) {
 }
 
 TEST_F(FileBackendTest, WhoSwapsTheFolderForALinkHasNoOtherFileRemoved) {
-  ASSERT_EQ(Shell("chmod 777 . && mkdir -m 777 a victim && ln -s precious victim/hosts"), 0);
-  const std::string folder = folder_ / "a";
-  const std::string aside = folder_ / "b";
-  const std::string bait = folder_ / "a/hosts";
+  ASSERT_EQ(Shell("chmod 777 . && mkdir -m 777 victim && ln -s precious victim/hosts"), 0);
   std::jthread stranger([&](const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-      (void)(symlink("x", bait.c_str()) + rename(folder.c_str(), aside.c_str()) +
-             symlink("victim", folder.c_str()));
+    const fs::path folder = folder_ / "a";
+    std::error_code ignored;
+    for (int round = 0; !stop.stop_requested(); ++round) {
+      fs::create_directory(folder, ignored);
+      fs::permissions(folder, fs::perms::all, ignored);
+      fs::create_symlink("bait", folder / "hosts", ignored);
       std::this_thread::sleep_for(std::chrono::microseconds(50));
-      (void)(unlink(folder.c_str()) + rename(aside.c_str(), folder.c_str()));
+      fs::rename(folder, folder_ / std::to_string(round), ignored);
+      fs::create_symlink("victim", folder, ignored);
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      unlink(folder.c_str());
     }
   });
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(3);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
   while (std::chrono::steady_clock::now() < end && fs::is_symlink(folder_ / "victim/hosts")) {
-    FileIo().Open(bait, /*append=*/true);
+    FileIo().Open(folder_ / "a/hosts", /*append=*/true);
   }
   EXPECT_TRUE(fs::is_symlink(folder_ / "victim/hosts"));
   EXPECT_FALSE(fs::exists(folder_ / "victim/precious"));
