@@ -24,7 +24,6 @@ using Platform::UniqueFd;
 
 constexpr int kLogFlags = O_RDWR | O_CREAT | O_APPEND;
 constexpr std::chrono::milliseconds kRetryPause{1};
-constexpr char kProbeSuffix[] = ".now";
 constexpr size_t kMaxLineLength = 4095;
 constexpr int64_t kMeasuringInterval = 4096;
 constexpr int kPatienceWithPipe = 1000;  // Milliseconds.
@@ -106,6 +105,7 @@ void FileIo::Empty() {
 }
 
 FileIo::Attempt FileIo::TryOpen(bool append) {
+  place_ = {};  // Its descriptor may be the last that is left.
   place_ = LogPlace::Find(path_);
   if (!place_) return Attempt::kOpenFailed;
   UniqueFd file = place_.Open(kLogFlags);
@@ -279,11 +279,11 @@ std::time_t FileIo::GetFileTime(const LogPlace& place, int fd) {
   const std::time_t last_write = GetLastWriteTime(fd);
   if (CompareDays(last_write, CurrentTime()) == 0) return last_write;
   // Some servers date a file only when it is closed, but a new one at once.
-  const LogPlace probe = place.Beside(kProbeSuffix);
-  probe.Remove();
-  const UniqueFd file = probe.Open(O_RDWR | O_CREAT | O_EXCL);
+  const LogPlace next = place.Beside(kNextSuffix);
+  next.Remove();
+  const UniqueFd file = next.Open(O_RDWR | O_CREAT | O_EXCL);
   if (!file) return last_write;
-  probe.Remove();
+  next.Remove();
   return GetLastWriteTime(file.Get());
 }
 

@@ -76,6 +76,7 @@ class FileIo : Common::NonCopyable {
   // Whether text can be written now.
   bool TakesText() const;
   int GetHandle() const { return file_.Get(); }
+  const LogPlace& GetPlace() const { return place_; }
   // When the log was last written, as far as that was asked when it was opened.
   std::time_t GetDate() const { return day_.GetDate(); }
   // As it was last opened.

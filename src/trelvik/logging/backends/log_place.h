@@ -36,6 +36,7 @@ class LogPlace {
   // Whether it is an open descriptor, in a folder of the host's such as /proc/self/fd.
   bool IsDescriptor() const { return is_descriptor_; }
 
+  const OpenFolder& GetFolder() const { return *folder_; }
   // The place with a longer name in the same folder.
   LogPlace Beside(const std::string& suffix) const;
   // Both are 0, or -1 with errno set.

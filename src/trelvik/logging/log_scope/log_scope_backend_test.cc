@@ -224,6 +224,21 @@ TEST_F(LogScopeTest, WithoutAWriterItQueuesNothingAndLetsNobodyWait) {
   EXPECT_EQ(Get("currentFile"), "");
 }
 
+TEST_F(LogScopeTest, AFileBehindALinkIsWrittenAndTheLinkMovesUp) {
+  for (const auto compression : {kPlain, kGzip}) {
+    const std::string suffix = compression == kPlain ? "" : ".gz";
+    ASSERT_EQ(Shell("mkdir disk && ln -s disk/real t.0.log" + suffix), 0);
+    Tune(Scope(compression, 1, 3));
+    WriteAndFlush("first");
+    WriteAndFlush("second");
+    Stop();
+    EXPECT_EQ(Shell("test -L t.2.log" + suffix + " && test $(ls disk) = real"), 0);
+    EXPECT_EQ(Shell("test \"$(zcat -f t.2.* t.1.*)\" = \"$(printf 'first\\nsecond')\""), 0);
+    Shell("rm -r *");
+  }
+  EXPECT_EQ(Panics(), "");
+}
+
 TEST_F(LogScopeTest, PropertiesShowTheFilesAndChangeTheLimits) {
   Tune(Scope(LogScopeConfig::kCompressRotated));
   EXPECT_THAT(Logger().GetPropertyName(kChannel, /*custom=*/false),

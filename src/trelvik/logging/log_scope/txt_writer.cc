@@ -85,7 +85,7 @@ bool TxtWriter::RotateFullLogs(int64_t size, int64_t limit) {
 bool TxtWriter::StartNewFile() {
   const std::lock_guard lock(rotation_lock_);
   file_.MakeNext();
-  RotateLogs();
+  RotateLogs(file_.GetPlace());
   return file_.OpenNext();
 }
 

@@ -79,9 +79,15 @@ uint32_t LogWriter::DarnHoles(const OpenFolder& folder) {
   return hole;
 }
 
-void LogWriter::RotateLogs() {
-  // Held, since another user may swap the path for that of somebody else's files.
-  const OpenFolder folder = LogPlace::FindFolder(home_);
+void LogWriter::RotateLogs(const LogPlace& place) {
+  // Held, since another user may swap the path for that of somebody else's files. When file 0 is
+  // behind a link, it is the link that moves up.
+  struct stat home {};
+  struct stat held {};
+  const bool is_home = stat(home_.c_str(), &home) == 0 &&
+                       fstat(place.GetFolder().Descriptor(), &held) == 0 && IsSameEntry(home, held);
+  const OpenFolder other = is_home ? OpenFolder() : LogPlace::FindFolder(home_);
+  const OpenFolder& folder = is_home ? place.GetFolder() : other;
   const uint32_t last = std::min(DarnHoles(folder), max_files_ - 1);
   if (folder.Remove(GenerateName(last)) != 0 && errno != ENOENT) {
     PanicMessage("LogScopeBackend: unable to remove %s. error %i", GetPathName(last).c_str(),

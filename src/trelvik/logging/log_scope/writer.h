@@ -64,8 +64,8 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
   uint32_t DarnHoles() { return DarnHoles(LogPlace::FindFolder(home_)); }
   // Moves every file up by one, at the cost of the oldest when the set is full. The one called
   // `<file 0>.next`, if there is one, becomes file 0. Then the set loses what is left of a larger
-  // one, or of another compression.
-  void RotateLogs();
+  // one, or of another compression. `place` is that of file 0.
+  void RotateLogs(const LogPlace& place);
 
   // Sees file 0 under its new name.
   virtual void OnFirstLogRenamed(const std::string& /*path*/) {}
