@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/file_control.h"
+#include "platform/missing_locks.h"
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
@@ -111,8 +112,11 @@ FileIo::Attempt FileIo::TryOpen(bool append) {
   UniqueFd file = place_.Open(kLogFlags);
   if (!file) return Attempt::kOpenFailed;
   is_file_ = IsOwnFile(place_, file.Get());
+  if (is_file_ && flock(file.Get(), LOCK_EX | LOCK_NB) != 0) {
+    if (!Platform::IsWithoutLocks(errno)) return Attempt::kLockFailed;
+    is_file_ = false;
+  }
   if (is_file_) {
-    if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) return Attempt::kLockFailed;
     if (!place_.Holds(file.Get())) {
       // The lock's last holder has rotated the file away since we opened it.
       errno = EWOULDBLOCK;

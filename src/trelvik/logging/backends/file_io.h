@@ -22,7 +22,8 @@ namespace Logging {
 // Every failure is reported as a panic message.
 //
 // The path may also lead to a device, a pipe or an open descriptor such as /dev/stdout. Such a log
-// is only written: it is never locked, emptied or rotated, so that others can use it too.
+// is only written: it is never locked, emptied or rotated, so that others can use it too. So is one
+// on a file system that knows no locks.
 //
 // It has no lock of its own.
 class FileIo : Common::NonCopyable {
@@ -71,7 +72,7 @@ class FileIo : Common::NonCopyable {
   bool IsOpen() const { return static_cast<bool>(file_); }
   // Open, and neither renamed nor deleted since.
   bool IsInPlace() const { return IsOpen() && place_.Holds(file_.Get()); }
-  // Open, and neither a device, nor a pipe, nor somebody's descriptor.
+  // Open, and not one of those that are only written.
   bool IsFile() const { return IsOpen() && is_file_; }
   // Whether text can be written now.
   bool TakesText() const;
