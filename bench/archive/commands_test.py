@@ -180,7 +180,10 @@ class Commands(unittest.TestCase):
             signal.signal(signal.SIGXFSZ, signal.SIG_IGN)
             resource.setrlimit(resource.RLIMIT_FSIZE, (4 * MIB, 4 * MIB))
 
+        next_volume = self.archive / "bench-0001"  # There the archive would go on.
+        next_volume.mkdir(parents=True)
         self.bench(LOOP, "backup", self.tree, status=1, preexec_fn=limit_files)
+        next_volume.rmdir()
         self.assert_no_restore(LOOP)
         self.bench(LOOP, "backup", self.tree)
         self.bench(LOOP, "restore", self.folder / "out", status=1, preexec_fn=limit_files)

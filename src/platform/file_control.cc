@@ -67,6 +67,10 @@ int PunchHole(int fd, int64_t offset, int64_t length) {
   return fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, length);
 }
 
+bool IsDiskFull(int fd, int64_t offset) {
+  return fallocate(fd, FALLOC_FL_KEEP_SIZE, offset, 1) != 0 && (errno == ENOSPC || errno == EDQUOT);
+}
+
 int AvoidCaching(int fd) { return Advise(fd, POSIX_FADV_NOREUSE); }
 
 ssize_t ReadCached(int fd, const iovec* buffers, int count, int64_t offset) {

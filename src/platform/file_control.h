@@ -23,6 +23,10 @@ bool MayOpen(int fd, int access_mode);
 // Gives the space of a range back to the file system and keeps the file's size.
 int PunchHole(int fd, int64_t offset, int64_t length);
 
+// Whether the disk is known to have no room for a byte at `offset`, behind the file's end. A block
+// may then be kept for it.
+bool IsDiskFull(int fd, int64_t offset);
+
 // Asks the host not to keep the file's data in its cache. Here that is only advice.
 int AvoidCaching(int fd);
 

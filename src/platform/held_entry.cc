@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -31,6 +33,20 @@ UniqueFd HoldEntry(int folder, const std::string& name) {
 
 UniqueFd HoldFolder(int folder, const std::string& name) {
   return UniqueFd(openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+UniqueFd HoldFolderWithoutLinks(const std::string& path) {
+  open_how how{};
+  how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+  how.resolve = RESOLVE_NO_SYMLINKS;
+  return UniqueFd(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+}
+
+bool IsHostLink(int folder, const std::string& name) {
+  struct stat entry;
+  if (StatEntry(folder, name, entry) != 0 || !S_ISLNK(entry.st_mode)) return false;
+  const auto volume = VolumeOf(folder);
+  return volume && volume->Type == PROC_SUPER_MAGIC;
 }
 
 UniqueFd HoldFolderOfHostLink(int folder, const std::string& name) {

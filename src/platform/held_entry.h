@@ -24,9 +24,15 @@ namespace Platform {
 UniqueFd HoldEntry(int folder, const std::string& name);
 // The same for a folder; ENOTDIR for all else, a link too.
 UniqueFd HoldFolder(int folder, const std::string& name);
+// The folder at a path that leads over no link. None where there is one, or the host cannot tell.
+UniqueFd HoldFolderWithoutLinks(const std::string& path);
 // The folder behind a link, if it is one that leads elsewhere than its text says and that only the
 // host can make, as in /proc.
 UniqueFd HoldFolderOfHostLink(int folder, const std::string& name);
+
+// Whether the entry is a link that only the host can make, which leads elsewhere than its text
+// says.
+bool IsHostLink(int folder, const std::string& name);
 
 // The same entry, but opened if it is a folder that may be read: only then can its flags be set.
 UniqueFd OpenIfFolder(UniqueFd entry);

@@ -3,6 +3,7 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/logging/bind.h"
 #include "trelvik/logging/formatters.h"
+#include "trelvik/logging/manager/logging_manager.h"
 
 namespace Logging {
 
@@ -38,6 +39,11 @@ void Initialize::ConfigureChannels(const char* channel, const char* console_chan
 LoggingResult TuneChannel(const char* channel, const ChannelConfig& config) {
   const Block<_log_channel_config> record(config.CreateLogConfig());
   return record ? Logging_TuneChannel(channel, record.get()) : LOGGING_RC_INTERNAL;
+}
+
+bool IsWriting(const char* channel) {
+  uint32_t active = 0;
+  return Logger().GetDWordProperty(channel, "active", active) == LOGGING_RC_NOERROR && active != 0;
 }
 
 }  // namespace Logging

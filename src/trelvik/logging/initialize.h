@@ -42,4 +42,7 @@ class Initialize {
 // Logging_TuneChannel with the flat record of `config`.
 LoggingResult TuneChannel(const char* channel, const ChannelConfig& config);
 
+// Whether a file channel can write its file now.
+bool IsWriting(const char* channel);
+
 }  // namespace Logging

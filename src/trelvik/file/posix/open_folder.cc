@@ -39,7 +39,7 @@ UniqueFd FollowLink(int folder, const std::string& name, std::string& target) {
   struct stat status;
   if (!link || fstat(link.Get(), &status) != 0) return {};
   if (!S_ISLNK(status.st_mode)) return Refuse(ENOTDIR);
-  if (geteuid() == 0 && status.st_uid != 0) return Refuse(EACCES);
+  if (geteuid() == 0 && !IsRoots(status.st_uid)) return Refuse(EACCES);
   if (MayBeTrap(folder, status)) return Refuse(EACCES);
   if (UniqueFd behind = Platform::HoldFolderOfHostLink(folder, name)) return behind;
   Platform::ReadLink(link.Get(), "", target);
@@ -49,6 +49,9 @@ UniqueFd FollowLink(int folder, const std::string& name, std::string& target) {
 }  // namespace
 
 OpenFolder OpenFolder::Open(const std::string& path) {
+  if (path.starts_with('/')) {
+    if (OpenFolder direct = OpenWithoutLinks(path)) return direct;
+  }
   UniqueFd folder = Platform::HoldFolder(AT_FDCWD, "/");
   std::string rest = path;
   int links = 0;
@@ -121,6 +124,11 @@ bool MayBeTrap(int folder, const struct stat& entry) {
   if (fstat(folder, &holder) != 0) return true;
   return (holder.st_mode & kSharedByAll) == kSharedByAll && entry.st_uid != holder.st_uid &&
          entry.st_uid != geteuid();
+}
+
+bool IsRoots(uid_t user) {
+  struct stat top;
+  return user == 0 || (lstat("/", &top) == 0 && user == top.st_uid);
 }
 
 bool IsSameEntry(const struct stat& first, const struct stat& second) {

@@ -22,6 +22,11 @@ class OpenFolder {
   // link in a folder that all may write to, such as /tmp. These are the error EACCES.
   static OpenFolder Open(const std::string& path);
 
+  // The same in one call, but false where the path leads over a link, or the host cannot tell.
+  static OpenFolder OpenWithoutLinks(const std::string& path) {
+    return OpenFolder(Platform::HoldFolderWithoutLinks(path));
+  }
+
   // Opens the folder that holds the entry `path`, which is in normal form, and gives the entry's
   // name in there: "." for the root.
   static OpenFolder OpenHolder(const std::string& path, std::string& name);
@@ -55,6 +60,10 @@ class OpenFolder {
 // catch whoever follows or overwrites it. The host itself refuses both there, but it only sees
 // paths that are followed by itself, and files that are opened to be created.
 bool MayBeTrap(int folder, const struct stat& entry);
+
+// Whether the owner of an entry is root. A user namespace that does not know root shows another
+// one, to whom "/" belongs too.
+bool IsRoots(uid_t user);
 
 // Whether both records are of the same entry. That is certain while one of them is held.
 bool IsSameEntry(const struct stat& first, const struct stat& second);

@@ -19,7 +19,10 @@ class OpenTreeRemover {
 
   Common::Error Run(bool keep_top) {
     if (keep_top) {
-      Empty(OpenFolder::Open(path_));
+      if (Empty(OpenFolder::Open(path_)) && unlisted_top_ != 0) {
+        errno = unlisted_top_;
+        Record(LINE_TAG, kFileOpenError);
+      }
       return first_failure_;
     }
     std::string name;
@@ -28,8 +31,8 @@ class OpenTreeRemover {
       Record(LINE_TAG, kFileOpenError);
     } else if (IsLink(holder, name)) {
       if (holder.Remove(name) != 0) Record(LINE_TAG, kFileRemoveError);
-    } else if (Empty(holder.OpenChild(name)) && holder.RemoveFolder(name) != 0) {
-      RecordUnlessGone(LINE_TAG, kFileRemoveError);
+    } else if (Empty(holder.OpenChild(name))) {
+      RemoveEmptied(holder, name, unlisted_top_);
     }
     return first_failure_;
   }
@@ -39,6 +42,7 @@ class OpenTreeRemover {
     std::string Name;
     struct stat Status;
     std::vector<std::string> Folders;  // yet to be removed
+    int Unlisted = 0;                  // why its entries could not be listed
   };
 
   static bool IsLink(const OpenFolder& folder, const std::string& name) {
@@ -54,6 +58,10 @@ class OpenTreeRemover {
     }
     top_ = std::move(top);
     folder_ = top_.OpenChild(".");
+    if (!folder_) {
+      unlisted_top_ = errno;
+      return true;
+    }
     Enter("");
     while (!levels_.empty()) {
       std::vector<std::string>& folders = levels_.back().Folders;
@@ -94,7 +102,7 @@ class OpenTreeRemover {
     Level& level = levels_.emplace_back(Level{name, {}, {}});
     std::vector<std::string> entries;
     if (fstat(folder_.Descriptor(), &level.Status) != 0 || folder_.List(entries) != 0) {
-      Record(LINE_TAG, kFileOpenError);
+      level.Unlisted = errno;
     }
     for (std::string& entry : entries) {
       if (folder_.Remove(entry) == 0) continue;
@@ -111,14 +119,26 @@ class OpenTreeRemover {
   // Removes the last level, which is empty by now or will never be.
   void Leave() {
     const std::string name = std::move(levels_.back().Name);
+    const int unlisted = levels_.back().Unlisted;
     levels_.pop_back();
-    if (levels_.empty()) return;  // The top is not ours to remove.
+    if (levels_.empty()) {  // The top is not ours to remove.
+      unlisted_top_ = unlisted;
+      return;
+    }
 
     folder_ = std::move(parent_);
-    if (folder_.RemoveFolder(name) != 0) RecordUnlessGone(LINE_TAG, kFileRemoveError, name);
+    RemoveEmptied(folder_, name, unlisted, name);
     if (levels_.size() == 1) return;
     parent_ = folder_.OpenParent();
     if (!IsAt(parent_, levels_[levels_.size() - 2])) FindDeepestLevel();
+  }
+
+  // A folder that could not be listed may have been empty. If not, that is why it stays.
+  void RemoveEmptied(const OpenFolder& holder, const std::string& name, int unlisted,
+                     const std::string& below_level = "") {
+    if (holder.RemoveFolder(name) == 0) return;
+    if (unlisted != 0) errno = unlisted;
+    RecordUnlessGone(LINE_TAG, unlisted != 0 ? kFileOpenError : kFileRemoveError, below_level);
   }
 
   static bool IsAt(const OpenFolder& folder, const Level& level) {
@@ -160,6 +180,7 @@ class OpenTreeRemover {
   OpenFolder parent_;  // none while the current folder is the top
   OpenFolder folder_;
   std::vector<Level> levels_;  // from the top to the current folder
+  int unlisted_top_ = 0;       // as Level::Unlisted
   Common::Error first_failure_;
 };
 

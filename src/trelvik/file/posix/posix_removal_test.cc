@@ -51,6 +51,28 @@ TEST_F(PosixRemoval, NoLinkOfAStrangerInASharedFolderIsFollowed) {
   EXPECT_EQ(through_roots, 0u);
 }
 
+TEST_F(PosixRemoval, AFolderThatMayNotBeEnteredGoesIfItIsEmpty) {
+  FileError(LINE_TAG, kFileEof);  // loads the texts, which another user may not be able to reach
+  Shell("chmod 755 . && mkdir -p full top/empty && touch full/file");
+  Shell("chmod 0 full && chmod 444 top/empty");
+  const bool is_root = geteuid() == 0;
+  if (is_root) {
+    Shell("chown 65534 . full full/file top top/empty");
+    ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
+  }
+  const uint32_t empty = Remove(u"top");
+  const Common::Error full = RemoveDirRecursive(*dir_->OpenDir(u"full"), /*keep_top=*/false);
+  const Common::Error kept = RemoveDirRecursive(*dir_->OpenDir(u"full"), /*keep_top=*/true);
+  if (is_root) {
+    ASSERT_EQ(seteuid(0), 0);
+  }
+  EXPECT_EQ(empty, 0u);
+  EXPECT_EQ(CodeOf(full), 0x40014u);
+  EXPECT_EQ(CodeOf(kept), 0x40014u);
+  Shell("chmod 755 full");
+  EXPECT_EQ(Tree(), "full full/file ");
+}
+
 TEST_F(PosixRemoval, LeavesAMountOfTheSameFileSystemAlone) {
   if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0) {
     GTEST_SKIP() << "needs the right to mount";

@@ -1,10 +1,6 @@
 #include "trelvik/logging/backends/file_backend.h"
 
-#include <cerrno>
-#include <cstdio>
-
-#include "trelvik/logging/events/self_trace.h"
-#include "trelvik/logging/host/local_time.h"
+#include "trelvik/logging/vocabulary/name_template.h"
 
 namespace Logging {
 
@@ -18,42 +14,47 @@ LoggingResult FileBackend::ApplyConfig(const char* channel) {
 void FileBackend::HandleEvent(LogEvent& event) {
   // At each line, looking would take longer than writing.
   const std::time_t now = std::time(nullptr);
-  if (std::exchange(last_look_, now) != now) {
-    file_.CloseIfReplaced();
-    if (!is_locked_ && file_.IsOpen()) is_locked_ = TryLock();
-  }
+  const bool looks = std::exchange(last_look_, now) != now;
+  if (looks) file_.CloseIfReplaced();
   if (!file_.IsOpen() && !Open()) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
-  if (is_locked_ && IsDueForRotation(file_, Config.MaxSize, Config.OneDay)) Rotate();
+  if (IsInherited() && !looks) return;
+  if (!file_.IsDueForRotation(Config.MaxSize, Config.OneDay)) return;
+  IsInherited() ? RotateInherited() : Rotate();
 }
 
 bool FileBackend::Open() {
-  const std::string path = GetPathName();
-  if (!(IsInherited() ? file_.OpenUnlocked(path) : file_.OpenOwn(path, Config.Append))) {
-    return false;
-  }
-  is_locked_ = TryLock();
-  return true;
+  return IsInherited() ? file_.OpenUnlocked(MakePathName())
+                       : file_.OpenOwn(MakePathName(), Config.Append);
 }
 
 void FileBackend::Rotate() {
-  if (!file_.IsInPlace()) {
-    // What has the name now may be another process's live log.
+  const bool has_date = Config.File.find(kDateSpelling) != std::string::npos;
+  // What has the name now may be another process's live log.
+  if (has_date || !file_.IsInPlace()) {
+    // Until the next second there is no other name.
+    if (has_date && file_.IsInPlace() && MakePathName() == file_.GetPath()) return;
     file_.Close();
     Open();
     return;
   }
-  const std::string path = GetPathName();
-  const std::string next = file_.MakeNext();
+  file_.MakeNext();
   // Still under the lock: a writer who waits for the file must not get the older generation.
-  if (MoveToOlderGeneration(path, "FileBackend")) std::rename(next.c_str(), path.c_str());
+  if (file_.MoveToOlderGeneration("FileBackend")) file_.MoveNextIntoPlace();
   file_.OpenNext();
+}
+
+// The lock must not outlast the rotation: the child may run on while its program is started anew.
+void FileBackend::RotateInherited() {
+  if (IsParentsFile(file_.GetPath()) || !file_.TryLock()) return;
+  Rotate();
+  if (file_.IsOpen()) file_.Unlock();
 }
 
 std::vector<Property> FileBackend::BuildPropertyArray() {
   return {Property::Writable("append", Config.Append),
-          Property::Computed("active", [this] { return file_.IsOpen(); }),
+          Property::Computed("active", [this] { return file_.TakesText(); }),
           Property::ReadOnly("oneday", Config.OneDay),
           Property::Writable("maxSize", Config.MaxSize),
           Property::ReadOnly("file", Config.File),
@@ -72,22 +73,6 @@ LoggingResult FileBackend::GetProperty(std::string_view name, std::string& value
 LoggingResult FileBackend::ReadLog(int lines, std::string& text, int index) {
   const bool exists = static_cast<uint32_t>(index) < kFileGenerations;
   return FileIo::Read(exists ? GetPathName() : "", lines, text);
-}
-
-bool IsDueForRotation(FileIo& file, uint32_t max_size, bool one_day) {
-  if (max_size != kNoLimit && file.IsLargerThan(max_size)) return true;
-  return one_day && !IsToday(file.GetLastWriteTime());
-}
-
-bool MoveToOlderGeneration(const std::string& path, const char* backend) {
-  const std::string older = path + kOlderGenerationSuffix;
-  if (std::remove(older.c_str()) != 0 && errno != ENOENT) {
-    PanicMessage("%s: unable to remove %s. error %i", backend, older.c_str(), errno);
-  }
-  if (std::rename(path.c_str(), older.c_str()) == 0 || errno == ENOENT) return true;
-  PanicMessage("%s: unable to rename %s to %s. error %i", backend, path.c_str(), older.c_str(),
-               errno);
-  return false;
 }
 
 }  // namespace Logging

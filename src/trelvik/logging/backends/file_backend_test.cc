@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <thread>
 
+#include "tests/support/command.h"
 #include "tests/support/full_disk.h"
 #include "trelvik/logging/testing/log_files.h"
 
@@ -41,6 +43,51 @@ TEST_F(FileBackendTest, AFileFromAnEarlierDayRotatesAfterTheFirstLine) {
   Say("file", "first");
   EXPECT_EQ(Read("a.log.bak"), "old\nfirst\n");
   EXPECT_EQ(Read("a.log"), "");
+}
+
+TEST_F(FileBackendTest, ADayThatIsNotOverRotatesNothing) {
+  const struct {
+    const char* name;
+    std::string before;
+    std::chrono::hours age;
+  } cases[] = {{"only the new line", "", std::chrono::hours(48)},
+               {"dated later than now", "later\n", std::chrono::hours(-48)},
+               {"written before the clock was set", "early\n", std::chrono::hours(24 * 365 * 50)}};
+  for (const auto& [name, before, age] : cases) {
+    Put("a.log", before, age);
+    Put("a.log.bak", "kept\n");
+    FileConfig config = BareFile("a.log");
+    config.OneDay = true;
+    TuneChannel("file", config);
+    for (const char* line : {"1", "2"}) Say("file", line);
+    EXPECT_EQ(Read("a.log.bak"), "kept\n") << name;
+    EXPECT_EQ(Read("a.log"), before + "1\n2\n") << name;
+  }
+}
+
+TEST_F(FileBackendTest, WithADateInItsNameEachFileStaysAsItIs) {
+  TuneChannel("file", BareFile("a-{date}.log", 10));
+  std::string expected;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2100);
+  for (int line = 0; std::chrono::steady_clock::now() < end; ++line) {
+    expected += std::to_string(line) + '\n';
+    Say("file", std::to_string(line));
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  std::string all;
+  for (const std::string& name : Files()) all += Read(name);
+  EXPECT_EQ(all, expected);
+  EXPECT_GE(Files().size(), 3);
+}
+
+TEST_F(FileBackendTest, ReadsTheFileInUseWhateverTheDateIsNow) {
+  FileBackend backend(folder_.Path());
+  backend.SetConfig("log", BareFile("{date}.log"));
+  WriteFile(folder_ / Files().at(0), "line\n");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  std::string text;
+  EXPECT_EQ(backend.ReadLog(0, text, 0), LOGGING_RC_NOERROR);
+  EXPECT_EQ(text, "line\n");
 }
 
 TEST_F(FileBackendTest, AFailedRotationIsReportedAndLoggingGoesOn) {
@@ -89,7 +136,67 @@ TEST_F(FileBackendTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAl
   EXPECT_EQ(Read("a.log"), "theirs\nboth\n");
 }
 
-TEST_F(FileBackendTest, SymbolicLinksAreReplacedNotFollowed) {
+TEST_F(FileBackendTest, DevicesAndDescriptorsStayAndAllChannelsWriteThem) {
+  // In a /dev of its own.
+  const std::string commands = R"(cd )" + TestSupport::ShellQuote(folder_.Path()) +
+                               R"( && mkdir dev && mount -t tmpfs -o mode=755 none dev &&
+      ln -s /proc/self/fd dev/fd && ln -s /proc/self/fd/1 dev/stdout &&
+      { mknod -m 666 dev/null c 1 3 || { touch dev/null && mount --bind /dev/null dev/null; }; } &&
+      mount --rbind dev /dev || exit 77
+      ")" + TestSupport::ProgramPath("logging_writer") +
+                               R"(" twice /dev/stdout /dev/fd/1 /dev/null
+      ls /dev; test -L /dev/stdout && test -L /dev/fd && test -c /dev/null && echo intact)";
+  const std::string quoted = TestSupport::ShellQuote(commands);
+  const std::string unshare = geteuid() == 0 ? "unshare -m" : "unshare -rm";
+  const auto result = TestSupport::RunCommand(unshare + " sh -c " + quoted + " 2>/dev/null");
+  if (result.status == 77 || result.output.empty()) GTEST_SKIP() << "needs a mount namespace";
+  EXPECT_EQ(result.output,
+            "/dev/stdout\n/dev/stdout\n/dev/fd/1\n/dev/fd/1\nfd\nnull\nstdout\nintact\n");
+}
+
+TEST_F(FileBackendTest, LinksThatOnlyWeCanHavePutThereAreFollowed) {
+  for (const char* folder : {"disk", "home"}) fs::create_directory(folder_ / folder);
+  fs::create_symlink("../disk", folder_ / "home/logs");
+  fs::create_symlink("disk/real.log", folder_ / "a.log");
+  TuneChannel("folder", BareFile("home/logs/b.log"));
+  TuneChannel("file", BareFile("a.log", 5));
+  for (const char* text : {"long line", "next"}) {
+    Say("folder", text);
+    Say("file", text);
+  }
+  EXPECT_EQ(Read("disk/b.log"), "long line\nnext\n");
+  EXPECT_EQ(Read("disk/real.log.bak"), "long line\n");
+  EXPECT_EQ(Read("a.log"), "next\n");
+  EXPECT_TRUE(fs::is_symlink(folder_ / "a.log") && fs::is_symlink(folder_ / "home/logs"));
+  EXPECT_EQ(Panics(), "");
+}
+
+TEST_F(FileBackendTest, WhoSwapsTheFolderForALinkHasNoOtherFileRemoved) {
+  ASSERT_EQ(Shell("chmod 777 . && mkdir -m 777 victim && ln -s precious victim/hosts"), 0);
+  std::jthread stranger([&](const std::stop_token& stop) {
+    const fs::path folder = folder_ / "a";
+    std::error_code ignored;
+    for (int round = 0; !stop.stop_requested(); ++round) {
+      fs::create_directory(folder, ignored);
+      fs::permissions(folder, fs::perms::all, ignored);
+      fs::create_symlink("bait", folder / "hosts", ignored);
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      fs::rename(folder, folder_ / std::to_string(round), ignored);
+      fs::create_symlink("victim", folder, ignored);
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      unlink(folder.c_str());
+    }
+  });
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  while (std::chrono::steady_clock::now() < end && fs::is_symlink(folder_ / "victim/hosts")) {
+    FileIo().Open(folder_ / "a/hosts", /*append=*/true);
+  }
+  EXPECT_TRUE(fs::is_symlink(folder_ / "victim/hosts"));
+  EXPECT_FALSE(fs::exists(folder_ / "victim/precious"));
+}
+
+TEST_F(FileBackendTest, SymbolicLinksOfStrangersAreReplacedNotFollowed) {
+  fs::permissions(folder_.Path(), fs::perms::all);
   fs::create_directory(folder_ / "victim");
   WriteFile(folder_ / "victim/a.log", "precious");
   fs::create_symlink(folder_ / "victim/a.log", folder_ / "a.log");
@@ -129,6 +236,8 @@ TEST_F(FileBackendTest, AShortWriteIsContinuedUntilItFails) {
     const TestSupport::FullDisk full(1000);
     EXPECT_FALSE(file.Write(std::string(1001, 'x')));
   }
+  file.Write("next\n");
+  EXPECT_TRUE(Read("a.log").ends_with("x\nnext\n"));
   EXPECT_THAT(Panics(), HasSubstr("write() failed: " + std::to_string(EFBIG)));
 }
 

@@ -17,8 +17,7 @@ constexpr uint32_t kHoursPerWeek = 7 * 24;
 LoggingResult FileFolderBackend::ApplyConfig(const char*) {
   StopChannel();
   if (Config.MaxAge == FileFolderConfig::kUsualAge) {
-    const bool knows_its_files = !Config.Prefix.empty() || !Config.Extension.empty();
-    Config.MaxAge = knows_its_files ? kHoursPerWeek : kNoLimit;
+    Config.MaxAge = Config.Prefix.empty() ? kNoLimit : kHoursPerWeek;
   }
   if (!Config.Enabled) return LOGGING_RC_NOERROR;
   if (Config.Folder.empty()) return LOGGING_RC_INVALID_PARAM;
@@ -42,6 +41,8 @@ void FileFolderBackend::HandleEvent(LogEvent& event) {
 }
 
 bool FileFolderBackend::OpenTheOneFile() {
+  const std::time_t now = std::time(nullptr);
+  if (std::exchange(last_look_, now) != now) file_.CloseIfReplaced();
   // Retention deletes this file too, when it has been idle for long enough.
   if (file_.IsInPlace()) return true;
   file_.Close();
@@ -74,7 +75,8 @@ std::string FileFolderBackend::GetFolder() const {
 }
 
 std::string FileFolderBackend::GetPathName() const {
-  return GetFolder() + ProcessTemplate(Config.File);
+  const bool in_use = !Config.File.empty() && file_.IsOpen();
+  return in_use ? file_.GetPath() : GetFolder() + ProcessTemplate(Config.File);
 }
 
 std::vector<Property> FileFolderBackend::BuildPropertyArray() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <ctime>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -13,7 +14,8 @@ namespace Logging {
 // Keeps a folder of log files, which must exist. An event of "channel#hive" is appended to
 // <prefix><hive>.<extension>, which starts afresh once it has reached the size limit; one without a
 // hive is dropped. With a configured file, all events go to that one instead, without a size limit;
-// the channel empties it when it first opens it. Retention deletes old files in either case.
+// the channel empties it when it first opens it. Retention deletes old files in either case, but
+// none without a prefix or an extension to know them by.
 class FileFolderBackend final : public BaseBackend<FileFolderConfig, BF_SERIALIZE> {
  public:
   explicit FileFolderBackend(std::string home_dir) : home_dir_(std::move(home_dir)) {}
@@ -37,7 +39,8 @@ class FileFolderBackend final : public BaseBackend<FileFolderConfig, BF_SERIALIZ
 
   const std::string home_dir_;
   FileIo file_;
-  std::string line_;  // Kept for its memory.
+  std::time_t last_look_ = 0;  // At whether the folder is still in its place.
+  std::string line_;           // Kept for its memory.
   Retention retention_;
 };
 

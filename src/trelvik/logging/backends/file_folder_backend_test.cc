@@ -111,28 +111,34 @@ TEST_F(FileFolderTest, RetentionDeletesTheAgedThenTheOldestOfTooMany) {
   EXPECT_THAT(Files(), ElementsAre("other.log", "p_a.log", "p_c.log", "p_other.txt"));
 }
 
-TEST_F(FileFolderTest, WithoutPrefixAndExtensionOnlyALimitThatWasSetCounts) {
-  Put("somebodys.txt", "", hours(200));
-  Put("newer", "", hours(1));
+TEST_F(FileFolderTest, WithoutPrefixAndExtensionNothingIsDeletedAndTheUsualAgeNeedsAPrefix) {
+  Recorder trace;
+  trace.Become("logging-trace");
+  for (const char* name : {"a.db", "b.db", "c.db"}) Put(name, "", hours(200));
   FileFolderConfig config;
   config.Folder = folder_.Path();
-  config.MaxFiles = 2;  // Shows when the scan is over.
+  config.File = "app.log";
+  config.MaxFiles = 1;
+  config.MaxAge = 1;
   Tune(config);
-  ASSERT_TRUE(Eventually([] { return Get("count") == "2"; }));
-  EXPECT_THAT(Files(), ElementsAre("newer", "somebodys.txt"));
+  EXPECT_THAT(trace.Take(), testing::Contains(HasSubstr("nothing is removed")));
+  EXPECT_EQ(Get("count"), "0");
+  EXPECT_EQ(Files().size(), 4);
 
-  config.MaxFiles = kNoLimit;
+  config.Extension = "db";
+  config.MaxFiles = 3;  // Shows when the scan is over.
+  config.MaxAge = FileFolderConfig::kUsualAge;
   Tune(config);
-  EXPECT_EQ(Set("maxAge", "168"), LOGGING_RC_NOERROR);
-  EXPECT_TRUE(Eventually([&] { return Files() == Lines{"newer"}; }));
+  ASSERT_TRUE(Eventually([] { return Get("count") == "3"; }));
+  EXPECT_EQ(Files().size(), 4);
 
-  config.Extension = "txt";
+  config.Prefix = "a";
   Tune(config);
-  EXPECT_EQ(Get("maxAge"), "168");
+  EXPECT_TRUE(Eventually([&] { return Files() == Lines{"app.log", "b.db", "c.db"}; }));
 }
 
 TEST_F(FileFolderTest, RetentionDoesNotFollowALinkInTheFoldersPlace) {
-  ASSERT_EQ(Shell("mkdir victim && ln -s victim logs"), 0);
+  ASSERT_EQ(Shell("chmod 777 . && mkdir victim && ln -s victim logs"), 0);
   Put("victim/p_a.log", "precious", hours(99));
   config_.Folder = folder_ / "logs";
   config_.MaxAge = 1;

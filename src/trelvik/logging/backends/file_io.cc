@@ -1,11 +1,11 @@
 #include "trelvik/logging/backends/file_io.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <thread>
 #include <vector>
 
@@ -13,6 +13,7 @@
 #include "platform/missing_locks.h"
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/logging/events/self_trace.h"
+#include "trelvik/logging/host/local_time.h"
 #include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/waitable_objects.h"
 #include "trelvik/logging/vocabulary/name_template.h"
@@ -22,43 +23,20 @@ namespace {
 
 using Platform::UniqueFd;
 
-// Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
-constexpr int kSafeFlags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY;
 constexpr int kLogFlags = O_RDWR | O_CREAT | O_APPEND;
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr size_t kMaxLineLength = 4095;
 constexpr int64_t kMeasuringInterval = 4096;
+constexpr int kPatienceWithPipe = 1000;  // Milliseconds.
 
-bool IsSymlink(const std::string& path) {
-  struct stat status {};
-  return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
-}
-
-// Such as /var/run, or /tmp and /var themselves on some hosts.
-bool IsSystemLink(const std::string& folder) {
-  const std::filesystem::path parent = std::filesystem::path(folder).parent_path() / ".";
-  std::error_code unreadable;
-  return equivalent(parent, "/", unreadable) || equivalent(parent, "/var", unreadable);
-}
-
-bool RemoveSymlink(const std::string& path) {
-  PanicMessage("Symlink found %s", path.c_str());
-  // Reporting may have opened the panic channel's file, and so have replaced this very link.
-  if (!IsSymlink(path) || unlink(path.c_str()) == 0) return true;
-  PanicMessage("Cannot remove %s, %i", path.c_str(), errno);
-  return false;
-}
-
-bool ReplaceByFolder(const std::string& link) {
-  if (!RemoveSymlink(link)) return false;
-  if (mkdir(link.c_str(), S_IRWXU) == 0 || (errno == EEXIST && !IsSymlink(link))) return true;
-  PanicMessage("Cannot create %s, %i", link.c_str(), errno);
-  return false;
-}
-
-// A device cannot be truncated, and truncating an empty file makes some file systems write it out
-// when it is closed, at every rotation.
+// Truncating an empty file makes some file systems write it out when it is closed, at every
+// rotation.
 bool MakeEmpty(int fd) { return lseek(fd, 0, SEEK_END) <= 0 || ftruncate(fd, 0) == 0; }
+
+bool IsOwnFile(const LogPlace& place, int fd) {
+  struct stat status {};
+  return !place.IsDescriptor() && fstat(fd, &status) == 0 && S_ISREG(status.st_mode);
+}
 
 std::string ReadAll(int fd) {
   std::string content;
@@ -105,8 +83,10 @@ bool FileIo::OpenOwn(const std::string& path, bool append) {
 bool FileIo::OpenUnlocked(const std::string& path) {
   SAFE_ASSERT(!IsOpen());
   path_ = path;
-  UniqueFd file = OpenFile(path, kLogFlags);
+  place_ = LogPlace::Find(path);
+  UniqueFd file = place_ ? place_.Open(kLogFlags) : UniqueFd();
   if (file) {
+    is_file_ = IsOwnFile(place_, file.Get());
     Take(std::move(file));
   } else {
     PanicMessage("FileIo(%s): open failed. Error %i", path.c_str(), errno);
@@ -114,7 +94,11 @@ bool FileIo::OpenUnlocked(const std::string& path) {
   return IsOpen();
 }
 
-bool FileIo::TryLock() { return flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace(); }
+bool FileIo::TryLock() {
+  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace();
+}
+
+void FileIo::Unlock() { flock(file_.Get(), LOCK_UN); }
 
 void FileIo::Empty() {
   if (MakeEmpty(file_.Get())) return;
@@ -122,49 +106,87 @@ void FileIo::Empty() {
 }
 
 FileIo::Attempt FileIo::TryOpen(bool append) {
-  UniqueFd file = OpenFile(path_, kLogFlags);
+  place_ = {};  // Its descriptor may be the last that is left.
+  place_ = LogPlace::Find(path_);
+  if (!place_) return Attempt::kOpenFailed;
+  UniqueFd file = place_.Open(kLogFlags);
   if (!file) return Attempt::kOpenFailed;
-  const bool locked = flock(file.Get(), LOCK_EX | LOCK_NB) == 0;
-  if (!locked && !Platform::IsWithoutLocks(errno)) return Attempt::kLockFailed;
-  if (!StillNames(path_, file.Get())) {
-    // The lock's last holder has rotated the file away since we opened it.
-    errno = EWOULDBLOCK;
-    return Attempt::kLockFailed;
+  is_file_ = IsOwnFile(place_, file.Get());
+  if (is_file_ && flock(file.Get(), LOCK_EX | LOCK_NB) != 0) {
+    if (!Platform::IsWithoutLocks(errno)) return Attempt::kLockFailed;
+    is_file_ = false;
   }
-  // Only now is it sure that this is nobody's live log.
-  if (!append && locked && !MakeEmpty(file.Get())) return Attempt::kOpenFailed;
+  if (is_file_) {
+    if (!place_.Holds(file.Get())) {
+      // The lock's last holder has rotated the file away since we opened it.
+      errno = EWOULDBLOCK;
+      return Attempt::kLockFailed;
+    }
+    // Only now is it sure that this is nobody's live log.
+    if (!append && !MakeEmpty(file.Get())) return Attempt::kOpenFailed;
+  }
   Take(std::move(file));
   return Attempt::kLocked;
 }
 
 void FileIo::Take(UniqueFd file) {
-  last_write_time_ = GetLastWriteTime(file.Get());
+  day_.Begin(GetLastWriteTime(file.Get()));
   file_ = std::move(file);
   written_since_measuring_ = kMeasuringInterval;
+  if (ends_inside_line_ && GetSize() == 0) ends_inside_line_ = false;
 }
 
 void FileIo::Close() {
   // A child between fork and exec shares the lock, so closing alone might not end it.
-  if (file_ && flock(file_.Get(), LOCK_UN) != 0 && !Platform::IsWithoutLocks(errno)) {
+  if (IsFile() && flock(file_.Get(), LOCK_UN) != 0) {
     PanicMessage("FileIo: flock(LOCK_UN) failed: %i", errno);
   }
   file_.Reset();
 }
 
-std::string FileIo::MakeNext() {
-  const std::string path = path_ + kNextSuffix;
-  UniqueFd file = OpenFile(path, kLogFlags);
-  if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0 || !MakeEmpty(file.Get())) return {};
+bool FileIo::IsDueForRotation(uint32_t max_size, bool one_day) {
+  if (!IsFile()) return false;
+  return (max_size != kNoLimit && IsLargerThan(max_size)) ||
+         (one_day && IsOfAnotherDay(last_length_));
+}
+
+bool FileIo::IsOfAnotherDay(int64_t new_text) {
+  if (!IsFile() || !day_.MayBeOver()) return false;
+  const std::time_t now = GetFileTime(place_, file_.Get());
+  if (!day_.IsOver(now)) return false;
+  if (GetSize() > new_text) return true;
+  day_.Begin(now);
+  return false;
+}
+
+bool FileIo::MoveToOlderGeneration(const char* backend) {
+  const LogPlace older = place_.Beside(kOlderGenerationSuffix);
+  const std::string older_path = path_ + kOlderGenerationSuffix;
+  if (older.Remove() != 0 && errno != ENOENT) {
+    PanicMessage("%s: unable to remove %s. error %i", backend, older_path.c_str(), errno);
+  }
+  if (place_.MoveTo(older) == 0 || errno == ENOENT) return true;
+  PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
+               older_path.c_str(), errno);
+  return false;
+}
+
+void FileIo::MakeNext() {
+  UniqueFd file = place_.Beside(kNextSuffix).Open(kLogFlags);
+  if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0 || !MakeEmpty(file.Get())) return;
   next_ = std::move(file);
-  return path;
+}
+
+void FileIo::MoveNextIntoPlace() {
+  if (next_) place_.Beside(kNextSuffix).MoveTo(place_);
 }
 
 bool FileIo::OpenNext() {
   Close();
   PrivateFd next = std::move(next_);
   if (!next) return Open(path_, /*append=*/false);
-  if (!StillNames(path_, next.Get())) {
-    unlink((path_ + kNextSuffix).c_str());
+  if (!place_.Holds(next.Get())) {
+    place_.Beside(kNextSuffix).Remove();
     return Open(path_, /*append=*/false);
   }
   Take(UniqueFd(next.Release()));
@@ -176,16 +198,46 @@ void FileIo::CloseIfReplaced() {
 }
 
 bool FileIo::Write(std::string_view bytes) {
-  SAFE_ASSERT(IsOpen());
-  written_since_measuring_ += std::ssize(bytes);
-  const WriteResult result = WriteAll(file_.Get(), bytes);
+  const WriteResult result = TryWrite(bytes);
   if (result == WriteResult::kDone) return true;
   PanicMessage("FileIo(%s): write() failed: %i", path_.c_str(),
                result == WriteResult::kStalled ? EIO : errno);
   return false;
 }
 
+FileIo::WriteResult FileIo::TryWrite(std::string_view bytes) {
+  SAFE_ASSERT(IsOpen());
+  std::string on_new_line;
+  if (ends_inside_line_) bytes = on_new_line.append(1, '\n').append(bytes);
+  last_length_ = std::ssize(bytes);
+  written_since_measuring_ += last_length_;
+  while (!bytes.empty()) {
+    const ssize_t count = write(file_.Get(), bytes.data(), bytes.size());
+    if (count == 0) return WriteResult::kStalled;
+    if (count < 0 && errno != EINTR && !(errno == EAGAIN && WaitForRoom())) {
+      return WriteResult::kFailed;
+    }
+    if (count < 0) continue;
+    ends_inside_line_ = static_cast<size_t>(count) < bytes.size() && bytes[count - 1] != '\n';
+    bytes.remove_prefix(count);
+  }
+  waits_for_room_ = true;
+  return WriteResult::kDone;
+}
+
+// Whoever reads a pipe may be slow, but must not stop the program.
+bool FileIo::WaitForRoom() {
+  pollfd pipe{file_.Get(), POLLOUT, 0};
+  waits_for_room_ = waits_for_room_ && poll(&pipe, 1, kPatienceWithPipe) > 0;
+  errno = EAGAIN;
+  return waits_for_room_;
+}
+
 int64_t FileIo::GetSize() const { return lseek(file_.Get(), 0, SEEK_END); }
+
+bool FileIo::TakesText() const {
+  return IsOpen() && !(IsFile() && Platform::IsDiskFull(file_.Get(), GetSize()));
+}
 
 bool FileIo::IsLargerThan(int64_t limit) {
   const int64_t expected_size = measured_size_ + written_since_measuring_;
@@ -197,8 +249,10 @@ bool FileIo::IsLargerThan(int64_t limit) {
 
 LoggingResult FileIo::Read(const std::string& path, int lines, std::string& text) {
   text.clear();
-  const UniqueFd file(open(path.c_str(), O_RDONLY | kSafeFlags));
-  if (!file) return LOGGING_RC_NO_ACCESS;
+  const LogPlace place = LogPlace::Find(path);
+  const UniqueFd file = place ? place.Open(O_RDONLY) : UniqueFd();
+  // A device may have no end.
+  if (!file || !IsOwnFile(place, file.Get())) return LOGGING_RC_NO_ACCESS;
   text = ReadAll(file.Get());
   const std::vector<size_t> starts = LineStarts(text);
   if (lines >= 1 && starts.size() > static_cast<size_t>(lines)) {
@@ -207,18 +261,9 @@ LoggingResult FileIo::Read(const std::string& path, int lines, std::string& text
   return LOGGING_RC_NOERROR;
 }
 
-bool FileIo::PreCheckFile(const std::string& path) {
-  const size_t slash = path.rfind('/');
-  const std::string folder = slash == std::string::npos ? "" : path.substr(0, slash);
-  if (IsSymlink(folder) && !IsSystemLink(folder) && !ReplaceByFolder(folder)) return false;
-  return !IsSymlink(path) || RemoveSymlink(path);
-}
-
 UniqueFd FileIo::OpenFile(const std::string& path, int flags, mode_t mode) {
-  Platform::IgnoreFileSizeSignal();
-  if (PreCheckFile(path)) return UniqueFd(open(path.c_str(), flags | kSafeFlags, mode));
-  errno = EACCES;
-  return {};
+  const LogPlace place = LogPlace::Find(path);
+  return place ? place.Open(flags, mode) : UniqueFd();
 }
 
 UniqueFd FileIo::DupHandle(int fd, const char* name) {
@@ -234,25 +279,26 @@ std::time_t FileIo::GetLastWriteTime(int fd) {
   return std::time(nullptr);
 }
 
+std::time_t FileIo::GetFileTime(const LogPlace& place, int fd) {
+  const std::time_t last_write = GetLastWriteTime(fd);
+  if (CompareDays(last_write, CurrentTime()) == 0) return last_write;
+  // Some servers date a file only when it is closed, but a new one at once.
+  const LogPlace next = place.Beside(kNextSuffix);
+  next.Remove();
+  const UniqueFd file = next.Open(O_RDWR | O_CREAT | O_EXCL);
+  if (!file) return last_write;
+  next.Remove();
+  return GetLastWriteTime(file.Get());
+}
+
 bool FileIo::StillNames(const std::string& path, int fd) {
-  struct stat named {};
-  struct stat opened {};
-  return lstat(path.c_str(), &named) == 0 && fstat(fd, &opened) == 0 &&
-         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+  const LogPlace place = LogPlace::Find(path);
+  return place && place.Holds(fd);
 }
 
 bool FileIo::IsReplaced(const std::string& path, int fd) {
-  return !StillNames(path, fd) && OpenFile(path, kLogFlags);
-}
-
-FileIo::WriteResult FileIo::WriteAll(int fd, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t count = write(fd, bytes.data(), bytes.size());
-    if (count == 0) return WriteResult::kStalled;
-    if (count < 0 && errno != EINTR) return WriteResult::kFailed;
-    if (count > 0) bytes.remove_prefix(count);
-  }
-  return WriteResult::kDone;
+  const LogPlace place = LogPlace::Find(path);
+  return place && !place.Holds(fd) && place.Open(kLogFlags);
 }
 
 std::string ResolveLogPath(const std::string& home, std::string_view name_template) {

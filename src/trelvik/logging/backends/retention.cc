@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <cstdio>
 #include <span>
 #include <utility>
 
 #include "trelvik/logging/backends/file_io.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/contain.h"
-#include "trelvik/logging/host/paths.h"
 #include "trelvik/logging/host/threads.h"
 
 namespace Logging {
@@ -29,12 +27,15 @@ void Retention::Start(const std::string& home_dir, const FileFolderConfig& confi
   max_age_ = config.MaxAge;
   scan_period_ = config.ScanPeriod;
   started_ = true;
+  if (IsLimited() && !KnowsItsFiles()) {
+    LogTrace("FileFolderBackend(%s): without prefix and extension, nothing is removed",
+             folder_.c_str());
+  }
   StartThreadIfNeeded();
 }
 
 void Retention::StartThreadIfNeeded() {
-  const bool limited = max_files_ != kNoLimit || max_age_ != kNoLimit;
-  if (!started_ || !limited || worker_.joinable()) return;
+  if (!started_ || !IsLimited() || !KnowsItsFiles() || worker_.joinable()) return;
   stop_event_.Reset();
   worker_ = CreateChannelThread([this] { WorkerFunc(); });
 }
@@ -68,39 +69,42 @@ void Retention::WorkerFunc() {
 }
 
 void Retention::ApplyRetentionRules() {
-  const std::string folder = JoinPaths(ResolveLogPath(home_dir_, folder_), "");
-  // A symbolic link in the folder's place would turn the rules on somebody else's files.
-  if (!FileIo::PreCheckFile(folder)) return;
+  // Held, since another user may swap the path for that of somebody else's files.
+  const OpenFolder folder = LogPlace::FindFolder(ResolveLogPath(home_dir_, folder_));
+  if (!folder) return;
   const uint32_t max_files = max_files_;
   std::vector<FoundFile> files;
-  EnumerateFiles(folder, prefix_, extension_, [&](const FoundFile& file) {
+  EnumerateFiles(folder.PathOf(""), prefix_, extension_, [&](const FoundFile& file) {
     if (stop_event_.Wait(0)) return false;
-    if (!RemoveIfTooOld(file) && max_files != kNoLimit) files.push_back(file);
+    if (IsTooOld(file)) {
+      folder.Remove(file.Name);
+      LogTraceAsync("FileFolderBackend(%s): remove %s (old)", folder_.c_str(), file.Name.c_str());
+    } else if (max_files != kNoLimit) {
+      files.push_back(file);
+    }
     return true;
   });
-  file_count_ = RemoveOldestFiles(std::move(files), max_files);
+  file_count_ = RemoveOldestFiles(folder, std::move(files), max_files);
 }
 
-bool Retention::RemoveIfTooOld(const FoundFile& file) const {
+bool Retention::IsTooOld(const FoundFile& file) const {
   const uint32_t max_age = max_age_;
   const std::chrono::duration<double> age(std::difftime(last_scan_, file.ModificationTime));
-  if (max_age == kNoLimit || age <= std::chrono::hours(max_age)) return false;
-  std::remove(file.Path.c_str());
-  LogTraceAsync("FileFolderBackend(%s): remove %s (old)", folder_.c_str(), file.Path.c_str());
-  return true;
+  return max_age != kNoLimit && age > std::chrono::hours(max_age);
 }
 
-size_t Retention::RemoveOldestFiles(std::vector<FoundFile> files, uint32_t max_files) const {
+size_t Retention::RemoveOldestFiles(const OpenFolder& folder, std::vector<FoundFile> files,
+                                    uint32_t max_files) const {
   size_t left = files.size();
   if (left <= max_files) return left;
   std::ranges::sort(files, {}, &FoundFile::ModificationTime);
   for (const FoundFile& file : std::span(files).first(files.size() - max_files)) {
-    const char* path = file.Path.c_str();
-    LogTraceAsync("FileFolderBackend(%s): remove %s (too many files)", folder_.c_str(), path);
-    if (std::remove(path) == 0) {
+    const char* name = file.Name.c_str();
+    LogTraceAsync("FileFolderBackend(%s): remove %s (too many files)", folder_.c_str(), name);
+    if (folder.Remove(file.Name) == 0) {
       --left;
     } else {
-      LogTraceAsync("unable to delete %s. Error %i", path, errno);
+      LogTraceAsync("unable to delete %s. Error %i", name, errno);
     }
   }
   return left;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "trelvik/core/threads/event.h"
+#include "trelvik/file/posix/open_folder.h"
 #include "trelvik/logging/host/enumerate_files.h"
 #include "trelvik/logging/vocabulary/channel_config.h"
 
@@ -15,7 +16,8 @@ namespace Logging {
 
 // The thread that keeps the folder of a file-folder channel within its limits. Among the files with
 // the channel's prefix and extension it deletes those that are too old, then the oldest of too
-// many. It scans when it starts, and then at most 30 seconds after each period has run out.
+// many. Without either it could not tell them from other people's, and deletes nothing. It scans
+// when it starts, and then at most 30 seconds after each period has run out.
 class Retention {
  public:
   ~Retention() { Stop(); }
@@ -35,12 +37,15 @@ class Retention {
   void SetScanPeriod(uint32_t scan_period) { scan_period_ = scan_period; }
 
  private:
+  bool IsLimited() const { return max_files_ != kNoLimit || max_age_ != kNoLimit; }
+  bool KnowsItsFiles() const { return !prefix_.empty() || !extension_.empty(); }
   void StartThreadIfNeeded();
   void WorkerFunc();
   void ApplyRetentionRules();
-  bool RemoveIfTooOld(const FoundFile& file) const;
+  bool IsTooOld(const FoundFile& file) const;
   // Answers how many are left.
-  size_t RemoveOldestFiles(std::vector<FoundFile> files, uint32_t max_files) const;
+  size_t RemoveOldestFiles(const OpenFolder& folder, std::vector<FoundFile> files,
+                           uint32_t max_files) const;
 
   bool started_ = false;
   std::atomic<uint32_t> max_files_ = kNoLimit;

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "trelvik/logging/backends/file_io.h"
+
 namespace Logging {
 
 // Appends to a file that other processes and channels write too. The file is open and locked for
@@ -23,6 +25,10 @@ class SharedFile {
   void Append(const std::string& path, std::string_view text, const Limits& limits);
 
  private:
+  // Answers whether the lock could be had too.
+  bool OpenAndLock(const std::string& path, uint32_t timeout);
+
+  FileIo file_;
   bool waits_for_lock_ = true;
 };
 

@@ -1,26 +1,23 @@
 #include "trelvik/logging/backends/shared_file_backend.h"
 
-#include "trelvik/logging/backends/file_backend.h"
-#include "trelvik/logging/backends/file_io.h"
-
 namespace Logging {
 
 LoggingResult SharedFileBackend::ApplyConfig(const char* channel) {
-  file_ = {};
+  file_.emplace();
   if (Config.File.empty()) Config.File = std::string(channel) + ".log";
+  path_ = ResolveLogPath(home_dir_, Config.File);
   return LOGGING_RC_NOERROR;
 }
 
 void SharedFileBackend::HandleEvent(LogEvent& event) {
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   if (line_.empty()) return;
-  file_.Append(GetPathName(0), line_, {Config.MaxSize, Config.OneDay, Config.Timeout});
+  file_->Append(GetPathName(0), line_, {Config.MaxSize, Config.OneDay, Config.Timeout});
 }
 
 std::string SharedFileBackend::GetPathName(uint32_t index) const {
   if (index >= kFileGenerations) return {};
-  const std::string path = ResolveLogPath(home_dir_, Config.File);
-  return index == 0 ? path : path + kOlderGenerationSuffix;
+  return index == 0 ? path_ : path_ + kOlderGenerationSuffix;
 }
 
 std::vector<Property> SharedFileBackend::BuildPropertyArray() {

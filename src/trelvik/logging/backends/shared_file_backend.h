@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -26,7 +27,8 @@ class SharedFileBackend final : public BaseBackend<SharedFileConfig, BF_SERIALIZ
   std::string GetPathName(uint32_t index) const;
 
   const std::string home_dir_;
-  SharedFile file_;
+  std::string path_;  // A date in it is that of the configuration.
+  std::optional<SharedFile> file_;
   std::string line_;  // Kept for its memory.
 };
 

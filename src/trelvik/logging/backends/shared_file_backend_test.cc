@@ -67,6 +67,16 @@ TEST_F(SharedFileTest, RotatesAFileOfAnotherDay) {
   EXPECT_EQ(Read("shared.log.bak"), "old\nfirst\n");
 }
 
+TEST_F(SharedFileTest, ADateInTheNameIsThatOfTheConfiguration) {
+  config_.File = folder_ / "{date}.log";
+  Tune(config_);
+  Write("1");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  Write("2");
+  ASSERT_EQ(Files().size(), 1);
+  EXPECT_EQ(Read(Files()[0]), "1\n2\n");
+}
+
 TEST_F(SharedFileTest, AReaderWhoKeepsTheFileLockedCostsOneWaitAndNoLine) {
   Put("shared.log", "old\n", std::chrono::hours(48));
   config_.OneDay = true;
@@ -83,7 +93,8 @@ TEST_F(SharedFileTest, AReaderWhoKeepsTheFileLockedCostsOneWaitAndNoLine) {
   EXPECT_THAT(Panics(), HasSubstr("flock(LOCK_EX) failed"));
 
   ASSERT_EQ(flock(reader.Get(), LOCK_UN), 0);
-  std::filesystem::last_write_time(config_.File, {});
+  std::filesystem::last_write_time(config_.File,
+                                   std::chrono::file_clock::now() - std::chrono::hours(48));
   Write("5");
   EXPECT_EQ(Read("shared.log.bak"), "old\n1\n2\n3\n4\n5\n");
 }

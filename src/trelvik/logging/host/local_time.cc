@@ -1,5 +1,7 @@
 #include "trelvik/logging/host/local_time.h"
 
+#include <chrono>
+
 namespace Logging {
 
 std::tm ToLocalTime(std::time_t time) {
@@ -17,10 +19,14 @@ std::string FormatLocalTime(const char* format, std::time_t time) {
   return FormatTime(format, ToLocalTime(time));
 }
 
-bool IsToday(std::time_t time) {
-  const std::tm then = ToLocalTime(time);
-  const std::tm now = ToLocalTime(std::time(nullptr));
-  return then.tm_year == now.tm_year && then.tm_yday == now.tm_yday;
+std::time_t CurrentTime() {
+  return std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
+}
+
+int CompareDays(std::time_t first, std::time_t second) {
+  const std::tm one = ToLocalTime(first);
+  const std::tm other = ToLocalTime(second);
+  return one.tm_year != other.tm_year ? one.tm_year - other.tm_year : one.tm_yday - other.tm_yday;
 }
 
 }  // namespace Logging

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <utility>
 
 #include "trelvik/core/threads/per_process.h"
@@ -21,10 +20,9 @@ namespace {
 using Platform::UniqueFd;
 
 // 0, or the reason of the failure.
-int WriteCompressedCopy(int source, const std::string& target) {
-  const UniqueFd copy = FileIo::OpenFile(target, O_WRONLY | O_CREAT | O_TRUNC);
+int WriteCompressedCopy(int source, const UniqueFd& copy, const char* name) {
   if (!copy) return errno;
-  GzStream stream(FileIo::DupHandle(copy.Get(), target.c_str()), "wb");
+  GzStream stream(FileIo::DupHandle(copy.Get(), name), "wb");
   if (!stream.IsOpen()) return ENOMEM;
   char piece[4096];
   while (const ssize_t count = read(source, piece, sizeof piece)) {
@@ -38,14 +36,17 @@ int WriteCompressedCopy(int source, const std::string& target) {
 }
 
 void Compress(const std::string& source, const std::string& target) {
-  const UniqueFd file = FileIo::OpenFile(source, O_RDONLY);
-  if (!file) return;
-  int failure = WriteCompressedCopy(file.Get(), target);
+  const LogPlace place = LogPlace::Find(source);
+  const LogPlace copy = LogPlace::Find(target);
+  const UniqueFd file = place ? place.Open(O_RDONLY) : UniqueFd();
+  if (!file || !copy) return;
+  int failure =
+      WriteCompressedCopy(file.Get(), copy.Open(O_WRONLY | O_CREAT | O_TRUNC), target.c_str());
   // The next process to write this set may have rotated it meanwhile.
-  if (failure == 0 && !FileIo::StillNames(source, file.Get())) failure = ENOENT;
-  if (failure == 0 && std::rename(target.c_str(), source.c_str()) != 0) failure = errno;
+  if (failure == 0 && !place.Holds(file.Get())) failure = ENOENT;
+  if (failure == 0 && copy.MoveTo(place) != 0) failure = errno;
   if (failure == 0) return;
-  unlink(target.c_str());
+  copy.Remove();
   PanicMessage("GzCompressor: unable to compress %s. error %i", source.c_str(), failure);
 }
 

@@ -4,14 +4,17 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cinttypes>
 #include <system_error>
+#include <thread>
 #include <utility>
 
 #include "platform/open_file_lock.h"
 #include "trelvik/logging/backends/file_io.h"
 #include "trelvik/logging/events/self_trace.h"
 #include "trelvik/logging/host/local_time.h"
+#include "trelvik/logging/host/waitable_objects.h"
 #include "trelvik/logging/log_scope/gz_integrity.h"
 
 namespace Logging {
@@ -56,11 +59,11 @@ bool GzWriter::Open() {
 }
 
 void GzWriter::StartIo() {
-  const std::string path = GetPathName(0);
+  place_ = LogPlace::Find(GetPathName(0));
   // Appending, because the file may be emptied while it is open.
-  file_ = FileIo::OpenFile(path, O_RDWR | O_APPEND);
-  const bool is_new = !file_ && errno == ENOENT;
-  if (is_new) file_ = FileIo::OpenFile(path, O_RDWR | O_APPEND | O_CREAT | O_SYNC);
+  if (place_) file_ = place_.Open(O_RDWR | O_APPEND);
+  const bool is_new = place_ && !file_ && errno == ENOENT;
+  if (is_new) file_ = place_.Open(O_RDWR | O_APPEND | O_CREAT | O_SYNC);
   if (!file_) {
     PanicMessage(is_new ? "GzWriter(%s): failed to create log file: %s"
                         : "gzWriter(%s): failed to open log: %s",
@@ -68,14 +71,21 @@ void GzWriter::StartIo() {
     return;
   }
   if (!Lock()) return file_.Reset();
-  last_write_time_ = FileIo::GetLastWriteTime(file_.Get());
-  if (!(is_new || Verify()) || !BeginChunk()) Close();
+  day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
+  if (!(is_new || Verify()) || !BeginChunk()) return Close();
+  WriteRestoredText();
 }
 
 bool GzWriter::Lock() {
-  const bool locked = Platform::LockOpenFile(file_.Get());
+  const Deadline deadline = DeadlineAfter(std::chrono::milliseconds(is_patient_ ? kPatience : 0));
+  bool locked = Platform::LockOpenFile(file_.Get());
+  while (!locked && std::chrono::steady_clock::now() < deadline) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    locked = Platform::LockOpenFile(file_.Get());
+  }
+  is_patient_ = locked;
   // The lock's last holder may have rotated the file away since we opened it.
-  if (locked && FileIo::StillNames(GetPathName(0), file_.Get())) return true;
+  if (locked && place_.Holds(file_.Get())) return true;
   PanicMessage("gzWriter(%s): flock() failed: %i", name_.c_str(), locked ? EAGAIN : errno);
   return false;
 }
@@ -104,12 +114,25 @@ bool GzWriter::Verify() {
   if (!chain.RestoredText.empty()) {
     LogTraceAsync("gzWriter(%s): restored %zu bytes of damaged chunk", name_.c_str(),
                   chain.RestoredText.size());
-    backend_.AppendString(kRestoredBegin + chain.RestoredText + kRestoredEnd);
+    restored_text_ += kRestoredBegin + chain.RestoredText + kRestoredEnd;
   } else if (chain.End > 0) {
     LogTraceAsync("gzWriter(%s): last chunk is correct. offset=%" PRId64 " length=%" PRIu64 " ",
                   name_.c_str(), chain.Offset, chain.Length);
   }
   return true;
+}
+
+// At once: the next crash may be near, and the text stands nowhere else.
+void GzWriter::WriteRestoredText() {
+  const std::string text = std::exchange(restored_text_, {});
+  if (text.empty()) return;
+  const bool written = chunk_.Write(text) == text.size();
+  if (CompleteChunk() && written) {
+    if (!BeginChunk()) Close();
+    return;
+  }
+  backend_.AppendString(text);
+  ReplaceDamagedChunk();
 }
 
 void GzWriter::Close() {
@@ -128,7 +151,7 @@ void GzWriter::Close() {
 
 void GzWriter::Write(Batch& batch) {
   if (!Open()) return;
-  if (IsOutdated(last_write_time_)) Flush();
+  if (BeginsEachDay() && day_.MayBeOver()) Flush();
   while (!batch.Empty() && chunk_.IsOpen()) {
     const std::string_view text = batch.GetNextChunk(CHUNK_SIZE - chunk_length_);
     const size_t taken = chunk_.Write(text);
@@ -158,29 +181,42 @@ void GzWriter::Flush() {
 
 void GzWriter::Rotate() {
   const std::lock_guard lock(rotation_lock_);
-  const std::string path = GetPathName(0);
   PrivateFd next;
+  const LogPlace next_place = place_.Beside(FileIo::kNextSuffix);
   // What has the name now may be another process's live log.
-  if (FileIo::StillNames(path, file_.Get())) {
+  if (place_.Holds(file_.Get())) {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
-    const std::string next_path = path + FileIo::kNextSuffix;
-    next = FileIo::OpenFile(next_path, O_RDWR | O_APPEND | O_CREAT | O_TRUNC | O_SYNC);
+    next = next_place.Open(O_RDWR | O_APPEND | O_CREAT | O_TRUNC | O_SYNC);
     if (next && !Platform::LockOpenFile(next.Get())) next.Reset();
-    RotateLogs(next ? next_path : "");
+    RotateLogs(place_);
   }
   Close();
-  if (!next || !FileIo::StillNames(path, next.Get())) return StartIo();
+  if (!next || !place_.Holds(next.Get())) {
+    if (next) next_place.Remove();
+    return StartIo();
+  }
   file_ = std::move(next);
-  last_write_time_ = FileIo::GetLastWriteTime(file_.Get());
+  day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
   if (!BeginChunk()) Close();
 }
 
-bool GzWriter::IsRotationDue() const {
-  if (IsOutdated(last_write_time_)) {
-    LogTraceAsync("gzWrite(%s): rotate logs day=%i prev=%i", name_.c_str(),
-                  ToLocalTime(std::time(nullptr)).tm_mday, ToLocalTime(last_write_time_).tm_mday);
-    return true;
+bool GzWriter::IsOfAnotherDay() {
+  if (!BeginsEachDay() || !day_.MayBeOver()) return false;
+  const std::time_t date = day_.GetDate();
+  const std::time_t now = FileIo::GetFileTime(place_, file_.Get());
+  if (!day_.IsOver(now)) return false;
+  // A file with nothing but this member would only push out an older one.
+  if (chunk_start_ == 0) {
+    day_.Begin(now);
+    return false;
   }
+  LogTraceAsync("gzWrite(%s): rotate logs day=%i prev=%i", name_.c_str(), ToLocalTime(now).tm_mday,
+                ToLocalTime(date).tm_mday);
+  return true;
+}
+
+bool GzWriter::IsRotationDue() {
+  if (IsOfAnotherDay()) return true;
   const int64_t size = GetLogSize();
   const int64_t limit = GetSizeLimit();
   if (size < limit) return false;
@@ -210,7 +246,7 @@ bool GzWriter::CompleteChunk() {
 
 void GzWriter::ReplaceDamagedChunk() {
   PanicMessage("gzWriter: overwrite damaged chunk at %" PRIx64 "h", chunk_start_);
-  if (RemoveDamagedChunk() && BeginChunk()) return;
+  if (RemoveDamagedChunk() && BeginChunk()) return WriteRestoredText();
   PanicMessage("gzWriter: unable to begin chunk: %i", LOGGING_RC_INTERNAL);
   Close();
 }

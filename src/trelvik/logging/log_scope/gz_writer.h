@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <ctime>
 #include <string>
-#include <string_view>
 
+#include "trelvik/logging/backends/log_day.h"
+#include "trelvik/logging/backends/log_place.h"
 #include "trelvik/logging/host/private_fd.h"
 #include "trelvik/logging/log_scope/gz_io.h"
 #include "trelvik/logging/log_scope/writer.h"
@@ -12,7 +12,7 @@
 namespace Logging {
 
 // Writes a chain of small gzip members (docs/log-files.md), so that a crash damages only the last.
-// Opening the file cuts that one away and logs its text again, as far as it can be inflated. A file
+// Opening the file puts what can still be inflated of that one into a sound member. A file
 // passes its size limit by at most one member.
 //
 // Between calls it either has the file locked and a member open at its end, or is closed; then the
@@ -25,6 +25,7 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   void ApplyConfig() override;
   bool Open() override;
   void Write(Batch& batch) override;
+  void Close() override;
   // Ends the member, if it holds text, and rotates when that is due.
   void Flush() override;
   LoggingResult ReadLog(int lines, std::string& text, uint32_t number) override;
@@ -33,10 +34,11 @@ class GzWriter final : public LogScopeBackend::LogWriter {
  private:
   void StartIo();
   void Rotate();
-  void Close();
-  // Tells the self-trace why.
-  bool IsRotationDue() const;
+  // Both tell the self-trace why.
+  bool IsRotationDue();
+  bool IsOfAnotherDay();
   void ReplaceDamagedChunk();
+  void WriteRestoredText();
   // Negative after a failure.
   int64_t GetLogSize() const;
 
@@ -49,8 +51,11 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   bool Truncate(int64_t size);
 
   const std::string name_;  // Of file 0, for messages.
+  LogPlace place_;
   PrivateFd file_;
-  std::time_t last_write_time_ = 0;  // As the file had it when it was opened.
+  LogDay day_;
+  bool is_patient_ = true;  // Until it has waited for the lock in vain.
+  std::string restored_text_;
   GzStream chunk_;
   int64_t chunk_start_ = 0;
   size_t chunk_length_ = 0;  // Of its text.

@@ -118,6 +118,12 @@ TEST_F(GzWriterTest, GoesOnAfterTheProcessWasKilled) {
   }
 }
 
+TEST_F(GzWriterTest, RestoredTextStandsInTheFileBeforeTheNextCrash) {
+  Put(kFile, Member("sound\n") + Cut(Member("cut\n")));
+  Tune(Scope(kGzip));
+  EXPECT_EQ(Gunzip(kFile), "sound\n" + Restored("cut\n"));
+}
+
 TEST_F(GzWriterTest, AReadErrorIsNotTakenForDamage) {
   Put(kFile, Member("sound\n"));
   LogScopeBackend backend(folder_.Path());

@@ -20,7 +20,8 @@ namespace Logging {
 // A forked child leaves the files to its parent while that runs. It first gives the parent 3
 // seconds to end, and keeps its lines in memory meanwhile. After that time, at 1 MiB, at a critical
 // event, at its end and when FlushBuffers asks for it, it writes them to a file that all such
-// children share, until it can have the parent's.
+// children share. Once the parent has ended it uses the files themselves, but has them open and
+// locked only while it writes: its program may be started anew.
 class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
  public:
   class LogWriter;
@@ -58,7 +59,8 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   // Ends that wait too, but not before a parent that is just ending had a moment for it.
   void FlushPatiently();
   TextQueue::Ticket RequestFlush();
-  void WriteData();
+  void WriteBatches(void (LogWriter::*write)(Batch&));
+  void WriteDataOfChild();
   bool CanGoOnWaitingForParent() const;
   bool ParentHasFiles() const;
   void TraceStatistics();
@@ -69,7 +71,6 @@ class LogScopeBackend final : public BaseBackend<LogScopeConfig, BF_SERIALIZE> {
   std::string line_;  // Kept for its memory.
   std::atomic<uint32_t> read_count_ = 0;
   std::atomic<bool> takes_self_trace_ = false;
-  std::atomic<bool> waits_for_parent_ = false;
   std::atomic<Clock::time_point> parents_deadline_ = Clock::time_point();
   Clock::time_point statistics_time_ = Clock::now();
 

@@ -16,17 +16,24 @@ TxtWriter::TxtWriter(std::string home, LogScopeBackend& backend)
       compress_rotated_(backend.GetConfig().Compression == LogScopeConfig::kCompressRotated) {}
 
 void TxtWriter::ApplyConfig() {
-  if (file_.Open(GetPathName(0), /*append=*/true)) DarnHoles();
+  if (Open()) DarnHoles();
 }
 
 bool TxtWriter::Open() {
   file_.CloseIfReplaced();
-  return file_.IsOpen() || file_.Open(GetPathName(0), /*append=*/true);
+  if (file_.IsOpen()) return true;
+  const bool opened = file_.Open(GetPathName(0), /*append=*/true, patience_);
+  patience_ = opened ? kPatience : 0;
+  return opened;
 }
 
 void TxtWriter::Write(Batch& batch) {
   if (!Open()) return;
-  if (IsOutdated(file_.GetLastWriteTime()) && !RotateOneDayLogs()) return;
+  if (!file_.IsFile()) {
+    WriteText(batch.GetNextChunk(SIZE_MAX));
+    return;
+  }
+  if (BeginsEachDay() && file_.IsOfAnotherDay() && !RotateOneDayLogs()) return;
   const int64_t limit = GetSizeLimit();
   while (!batch.Empty()) {
     int64_t size = GetSize();
@@ -48,7 +55,7 @@ void TxtWriter::Write(Batch& batch) {
 }
 
 bool TxtWriter::WriteText(std::string_view text) {
-  const FileIo::WriteResult result = FileIo::WriteAll(file_.GetHandle(), text);
+  const FileIo::WriteResult result = file_.TryWrite(text);
   if (result == FileIo::WriteResult::kFailed) PanicMessage("TxtWriter: write error %i", errno);
   if (result == FileIo::WriteResult::kStalled) PanicMessage("TxtWriter: write returned 0");
   return result == FileIo::WriteResult::kDone;
@@ -62,8 +69,7 @@ int64_t TxtWriter::GetSize() const {
 
 bool TxtWriter::RotateOneDayLogs() {
   LogTraceAsync("TxtWriter(%s): Rotate logs. day=%i prev=%i", GetPathName(0).c_str(),
-                ToLocalTime(std::time(nullptr)).tm_mday,
-                ToLocalTime(file_.GetLastWriteTime()).tm_mday);
+                ToLocalTime(CurrentTime()).tm_mday, ToLocalTime(file_.GetDate()).tm_mday);
   return StartNewFile();
 }
 
@@ -78,7 +84,8 @@ bool TxtWriter::RotateFullLogs(int64_t size, int64_t limit) {
 
 bool TxtWriter::StartNewFile() {
   const std::lock_guard lock(rotation_lock_);
-  RotateLogs(file_.MakeNext());
+  file_.MakeNext();
+  RotateLogs(file_.GetPlace());
   return file_.OpenNext();
 }
 

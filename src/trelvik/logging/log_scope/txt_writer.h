@@ -18,6 +18,7 @@ class TxtWriter final : public LogScopeBackend::LogWriter {
   void ApplyConfig() override;
   bool Open() override;
   void Write(Batch& batch) override;
+  void Close() override { file_.Close(); }
   // Lines of a plain file are counted as FileIo::Read does.
   LoggingResult ReadLog(int lines, std::string& text, uint32_t number) override;
   std::string GenerateName(uint32_t number) const override;
@@ -37,6 +38,7 @@ class TxtWriter final : public LogScopeBackend::LogWriter {
 
   const bool compress_rotated_;
   FileIo file_;
+  uint32_t patience_ = kPatience;  // None once it has waited in vain.
 };
 
 }  // namespace Logging

@@ -43,7 +43,7 @@ TEST_F(TxtWriterTest, ClosesGapsAndDropsOnlyTheOldest) {
     FileSet found, opened, rotated;
   } cases[] = {
       {1, {}, {{0, ""}}, {{0, ""}}},
-      {2, {{1, "a"}, {2, "b"}}, {{0, ""}, {1, "a"}, {2, "b"}}, {{0, ""}, {1, "new\n"}, {2, "b"}}},
+      {2, {{1, "a"}, {2, "b"}}, {{0, ""}, {1, "a"}, {2, "b"}}, {{0, ""}, {1, "new\n"}}},
       {3, {{2, "a"}}, {{0, ""}, {1, "a"}}, {{0, ""}, {1, "new\n"}, {2, "a"}}},
       {3, {{1, "a"}, {2, "b"}}, {{0, ""}, {1, "a"}, {2, "b"}}, {{0, ""}, {1, "new\n"}, {2, "a"}}},
       {kNoLimit,
@@ -62,6 +62,21 @@ TEST_F(TxtWriterTest, ClosesGapsAndDropsOnlyTheOldest) {
     Shell("rm t.*");
   }
   EXPECT_EQ(Panics(), "");
+}
+
+TEST_F(TxtWriterTest, WhatALargerSetOrAnotherCompressionHasLeftGoes) {
+  const auto count_after = [&](int rotations, enum LogScopeConfig::Compression compression) {
+    Tune(Scope(compression, 1, 3));
+    for (int line = 0; line < rotations; ++line) WriteAndFlush("line");
+    Stop();
+    return Files().size();
+  };
+  for (int number = 0; number < 9; ++number) Put("t." + std::to_string(number) + ".log", "old");
+  Put("t.other.log", "");
+  EXPECT_EQ(count_after(1, kPlain), 4);
+  EXPECT_EQ(count_after(1, LogScopeConfig::kChunkedGzip), 4);
+  EXPECT_EQ(count_after(2, LogScopeConfig::kChunkedGzip), 4);
+  EXPECT_THAT(Files(), ElementsAre("t.0.log.gz", "t.1.log.gz", "t.2.log.gz", "t.other.log"));
 }
 
 TEST_F(TxtWriterTest, AFileOfAnotherDayIsRotatedBeforeTheFirstLine) {

@@ -26,6 +26,8 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
   virtual bool Open() = 0;
   // No event is split between two files.
   virtual void Write(Batch& batch) = 0;
+  // Gives file 0 up to others until it is opened again.
+  virtual void Close() = 0;
   // Makes all that was written readable in the file.
   virtual void Flush() {}
   // For a forked child whose parent has file 0: appends to a file beside it that all such children
@@ -44,23 +46,26 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
 
  protected:
   static constexpr char kGzSuffix[] = ".gz";
+  // For how long, in milliseconds, file 0 may be locked by a child of an earlier run, which gives
+  // it up after each batch.
+  static constexpr uint32_t kPatience = 200;
 
   // Copies what it needs of the back end's configuration. `home` ends in '/'.
   LogWriter(std::string home, LogScopeBackend& backend);
 
   // The size at which a file is full, and one that no file reaches when there is no limit.
   int64_t GetSizeLimit() const;
-  // Whether a file that was last written then must make way for today's.
-  bool IsOutdated(std::time_t last_write_time) const;
+  bool BeginsEachDay() const { return one_day_; }
 
   // Both are for a writer that holds the lock on file 0, since the numbers are then its own.
   //
   // Closes gaps in the numbers from 1 up, and answers the first number that is free or beyond the
   // limit.
-  uint32_t DarnHoles();
-  // Moves every file up by one, at the cost of the oldest when the set is full. The file `next`, if
-  // there is one, becomes file 0.
-  void RotateLogs(const std::string& next);
+  uint32_t DarnHoles() { return DarnHoles(LogPlace::FindFolder(home_)); }
+  // Moves every file up by one, at the cost of the oldest when the set is full. The one called
+  // `<file 0>.next`, if there is one, becomes file 0. Then the set loses what is left of a larger
+  // one, or of another compression. `place` is that of file 0.
+  void RotateLogs(const LogPlace& place);
 
   // Sees file 0 under its new name.
   virtual void OnFirstLogRenamed(const std::string& /*path*/) {}
@@ -70,8 +75,10 @@ class LogScopeBackend::LogWriter : Common::NonCopyable {
   std::mutex rotation_lock_;
 
  private:
+  uint32_t DarnHoles(const OpenFolder& folder);
   std::string BuildName(const std::string& part) const;
-  bool RenameLog(uint32_t from, uint32_t to) const;
+  bool RenameLog(const OpenFolder& folder, uint32_t from, uint32_t to) const;
+  void RemoveLeftOvers(const OpenFolder& folder, uint32_t count) const;
 
   const std::string home_;
   const std::string prefix_;

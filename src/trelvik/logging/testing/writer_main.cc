@@ -3,6 +3,10 @@
 //   shared NAME COUNT LIMIT   the lines "NAME 0" and so on into shared.log
 //   crash TEXT                "flushed" into t.0.log.gz, then TEXT; dies with part of it written
 //   exit                      "last words" into the log of ConfigureChannels; exits unstopped
+//   twice PATH...             two channels for each path, with a file for each day, write that path
+//   everywhere TEXT           the text into the same three channels as "fork"
+//   orphan                    forks a child that writes "child" into them until there is a file
+//                             "stop", and kills itself
 //   fork LAST                 forks while threads log to a gzip scope, a plain one and a file; the
 //                             child writes "child" into each and, if it is not the last, the parent
 //                             waits for it and writes "parent"
@@ -78,6 +82,30 @@ void TuneEverything() {
   Logging::TuneChannel("plain",
                        LogScopeConfig("plain", kNoLimit, 3, LogScopeConfig::kPlain, false));
   Logging::TuneChannel("file", Logging::FileConfig("file.log", true, kNoLimit, false));
+}
+
+void WriteTwice(const std::string& path) {
+  for (const char* channel : {"one", "two"}) {
+    Logging::FileConfig config(path.c_str(), true, Logging::kNoLimit, /*one_day=*/true);
+    config.Flags = 0;
+    Logging::TuneChannel(channel, config);
+  }
+  for (const char* channel : {"one", "two"}) {
+    Log(LOG_TAG, Logging::kInformation, Logging::Channel(channel), "%s", path.c_str());
+  }
+}
+
+void LeaveOrphan() {
+  TuneEverything();
+  if (fork() == 0) {
+    alarm(20);
+    while (!std::filesystem::exists("stop")) {
+      LogEverywhere(Logging::kCritical, "child");
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    std::exit(0);
+  }
+  std::raise(SIGKILL);
 }
 
 int Fork(bool parent_stays) {
@@ -191,6 +219,12 @@ int main(int argc, char** argv) {
   if (mode == "shared") WriteShared(words.at(1), std::stoi(words.at(2)), std::stoi(words.at(3)));
   if (mode == "crash") Crash(words.at(1));
   if (mode == "exit") Exit();
+  if (mode == "twice") std::for_each(words.begin() + 1, words.end(), WriteTwice);
+  if (mode == "everywhere") {
+    TuneEverything();
+    LogEverywhere(Logging::kCritical, words.at(1).c_str());
+  }
+  if (mode == "orphan") LeaveOrphan();
   if (mode == "fork") return Fork(words.at(1) != "child");
   if (mode == "anew") SetUpAnew();
   if (mode == "children") return Children(std::stoi(words.at(1)));

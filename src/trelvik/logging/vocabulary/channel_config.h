@@ -155,8 +155,8 @@ struct GateConfig : BaseConfig<GateConfig, _log_gate_channel_config, ChannelType
 // Writes one file for each hive into a folder, and deletes old files there.
 struct FileFolderConfig
     : BaseConfig<FileFolderConfig, _log_file_folder_channel_config, ChannelType::kFileFolder> {
-  // Stands for a week. Without prefix and extension, which tell the channel's files from those of
-  // others, it is no limit.
+  // Stands for a week. Without a prefix, which tells the channel's files from those of others, it
+  // is no limit.
   static constexpr uint32_t kUsualAge = kNoLimit - 1;
 
   using BaseConfig::operator=;

@@ -18,7 +18,7 @@ struct Spelling {
 
 constexpr Spelling kSpellings[] = {{"{pid}", kPidPlaceholder},
                                    {"{pname}", kPnamePlaceholder},
-                                   {"{date}", kDatePlaceholder},
+                                   {kDateSpelling, kDatePlaceholder},
                                    {"{target}", kTargetPlaceholder}};
 
 const Spelling* PlaceholderAtStart(std::string_view text) {

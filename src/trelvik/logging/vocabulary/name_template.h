@@ -15,6 +15,8 @@ enum Placeholder : uint32_t {
   kAllPlaceholders = 0xF,
 };
 
+inline constexpr std::string_view kDateSpelling = "{date}";
+
 struct ProcessTemplateParam {
   uint32_t Allowed = kAllPlaceholders;
   const char* Target = nullptr;  // Null is written as "0".

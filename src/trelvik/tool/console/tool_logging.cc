@@ -7,7 +7,6 @@
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
-#include "trelvik/file/file.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/tool/console/messages.h"
 
@@ -36,25 +35,6 @@ Logging::InitConfig PrepareStart() {
   return start;
 }
 
-// Logging itself goes on in silence without its file.
-bool CanWriteLog() {
-  constexpr file_access_internals kAsLogging{.UnixMode = 0666, .FollowsLink = false};
-  const auto folder = OpenOSFiles();
-  const Common::String name = Common::Widen(kEventLog);
-  std::unique_ptr<rio_file> log = folder->OpenOrCreate(name, lock_mode::whole_file, &kAsLogging);
-  if (const Common::Error reason = folder->last_error.Find(Common::kPosixError);
-      reason && Platform::IsWithoutLocks(static_cast<int>(reason.Head()->GetNumber("code")))) {
-    log = folder->OpenOrCreate(name, lock_mode::byte_ranges, &kAsLogging);
-  }
-  if (!log) return false;
-  // A full disk takes the file, but nothing in it.
-  const int64_t size = log->SeekEnd(0);
-  log->Write("\n", 1);
-  const bool takes_text = !log->TakeError();
-  log->Truncate(size);
-  return takes_text;
-}
-
 void LogToFile(const char* channel, const char* file) {
   Logging::FileConfig config(file, /*append=*/true, kMaxLogSize, /*one_day=*/false);
   config.Level = Logging::kDebug;
@@ -72,8 +52,9 @@ void EchoOnConsole(bool verbose) {
 }  // namespace
 
 ToolLogging::ToolLogging(bool verbose) : logging_(PrepareStart()) {
-  const bool keeps_log = CanWriteLog();
   LogToFile(nullptr, kEventLog);
+  // Logging itself goes on in silence without its file.
+  const bool keeps_log = Logging::IsWriting(nullptr);
   EchoOnConsole(verbose);
   LogToFile(Vornik::kRuntimeLogChannel, "cvt_kiv.log");
   LogToFile("curl", "cvt_curl.log");
