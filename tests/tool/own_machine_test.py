@@ -7,7 +7,8 @@ from pathlib import Path
 
 from . import terminal as terminals
 from . import without_locks
-from .harness import MIB, PASSWORD, ToolTest
+from .harness import MIB, PASSWORD, ToolTest, alice
+from .harness import Limits as Times
 
 LATIN_1 = os.fsdecode("Büro".encode("latin-1"))  # as the names of folders on old disks
 
@@ -45,6 +46,19 @@ class Limits(ToolTest):
         machine = self.machine()
         prefix(machine, "prlimit", f"--as={100 * MIB}")
         self.check(machine, "Nothing was tested: ", "too little memory", "'ulimit -v'")
+
+    def test_too_little_memory_for_the_speed_test_alone(self):
+        for size, status, text in (
+            (200 * MIB, 2, "too little memory to go on. "),
+            (320 * MIB, 0, "Exiting."),
+        ):
+            with self.subTest(size):
+                machine = self.machine(alice())
+                machine.shorten_times(Times(patience=15, deadline=120, writing=1, reading=2))
+                prefix(machine, "prlimit", f"--as={size}")
+                outcome = machine.run()
+                self.assertEqual(outcome.status, status, outcome.console)
+                self.assertIn(text, outcome.console.splitlines()[-1])
 
 
 class Places(ToolTest):

@@ -21,7 +21,7 @@
 #include "trelvik/network/sockets/host_text.h"
 #include "trelvik/tool/console/messages.h"
 #include "trelvik/tool/errors.h"
-#include "trelvik/tool/options.h"
+#include "trelvik/tool/reminders.h"
 
 namespace Tool {
 namespace {
@@ -108,6 +108,17 @@ std::string ShownText(const Common::ErrorData& record) {
   return names_file ? std::string(*path) + ": " + text : text;
 }
 
+// The lines of `text` that `summary` does not have.
+std::string LinesMissingIn(const std::string& summary, const std::string& text) {
+  std::string missing;
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    if (('\n' + summary + '\n').find('\n' + line + '\n') != std::string::npos) continue;
+    missing += (missing.empty() ? "" : "\n") + line;
+  }
+  return missing;
+}
+
 }  // namespace
 
 std::string SumUp(const Common::Error& error) {
@@ -155,13 +166,23 @@ ExitStatus ReportTightLimit(OwnLimit limit) {
   return ExitStatus::Failure;
 }
 
-ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy) {
+ExitStatus ReportRunFailure(const Common::Error& error, const Options& options,
+                            const Common::String& blocked) {
   Logging::LogError(Logging::kError, error);
   PointToKnowledgeBase();
-  const Verdict verdict = Judge(error, proxy);
+  const Verdict verdict = Judge(error, options.Proxy);
   PrintTroubleShoot(verdict.hint);
-  Log(LOG_TAG, Logging::kError, "%s", SumUp(error).c_str());
+  const std::string summary = SumUp(error);
+  Remind(options, Common::ConvertFromUtf8(LinesMissingIn(summary, Common::ConvertToUtf8(blocked))));
+  Log(LOG_TAG, Logging::kError, "%s", summary.c_str());
   return verdict.status;
+}
+
+ExitStatus ReportLackOfMemory() {
+  PointToKnowledgeBase();
+  const Common::String text = FormatString(TEXT_TOOL_MEMORY_RAN_OUT);
+  Log(LOG_TAG, Logging::kError, "%s", Common::ConvertToUtf8(text).c_str());
+  return ExitStatus::Failure;
 }
 
 ExitStatus ReportUnexpectedFailure(std::string_view what) {

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "trelvik/core/error.h"
-#include "trelvik/network/sockets/proxy_settings.h"
+#include "trelvik/tool/options.h"
 #include "trelvik/tool/own_limits.h"
 
 namespace Tool {
@@ -27,10 +27,14 @@ ExitStatus ReportTightLimit(OwnLimit limit);
 // the log, and push it off a screen of 24 lines.
 std::string SumUp(const Common::Error& error);
 
-// Logs the error that ended the run, what the user can do about it, and below all that its summary.
-ExitStatus ReportRunFailure(const Common::Error& error, const Network::HttpProxySettings& proxy);
+// Logs the error that ended the run, what the user can do about it, and below all that the
+// reminders and its summary. `blocked` is what NameBlockedServers has said, if the run came so far.
+ExitStatus ReportRunFailure(const Common::Error& error, const Options& options,
+                            const Common::String& blocked);
 
-// The same for an exception that nobody has foreseen.
+ExitStatus ReportLackOfMemory();
+
+// For an exception that nobody has foreseen.
 ExitStatus ReportUnexpectedFailure(std::string_view what);
 
 }  // namespace Tool

@@ -1,7 +1,9 @@
 #include "trelvik/tool/run.h"
 
 #include <exception>
+#include <new>
 
+#include "platform/address_space.h"
 #include "trelvik/bridge/runtime/runtime.h"
 #include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/host/environment.h"
@@ -15,6 +17,7 @@
 #include "trelvik/tool/failure_report.h"
 #include "trelvik/tool/options.h"
 #include "trelvik/tool/own_limits.h"
+#include "trelvik/tool/reminders.h"
 #include "trelvik/tool/verification.h"
 
 namespace Tool {
@@ -38,7 +41,7 @@ void PrintPasswordWarning() {
       "will be asked later.");
 }
 
-ExitStatus Run(const Options& options, const TimeLimits& limits) {
+ExitStatus Run(const Options& options, const TimeLimits& limits, Common::String& blocked) {
   PrintBanner();
   if (options.PasswordGiven) PrintPasswordWarning();
   WarnOfLostValues(options);
@@ -48,17 +51,20 @@ ExitStatus Run(const Options& options, const TimeLimits& limits) {
     PrintHelp();
     return ExitStatus::BadCommandLine;
   }
-  Verify(options, limits);
+  Verify(options, limits, blocked);
   return ExitStatus::Success;
 }
 
 // A failure is reported after the runtime has stopped, and while logging still works.
 ExitStatus RunWithLogging(const Options& options, const TimeLimits& limits) {
   const ToolLogging logging(options.Verbose);
+  Common::String blocked;
   try {
-    return Run(options, limits);
+    return Run(options, limits, blocked);
   } catch (const Common::Error& error) {
-    return ReportRunFailure(error, options.Proxy);
+    return ReportRunFailure(error, options, blocked);
+  } catch (const std::bad_alloc&) {
+    return ReportLackOfMemory();
   } catch (const std::exception& exception) {
     return ReportUnexpectedFailure(exception.what());
   } catch (...) {
@@ -82,6 +88,7 @@ ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
     PrintHelp();
     return ExitStatus::Success;
   }
+  Platform::SpareAddressSpace();
   if (const int error = SecureDescriptors()) return ReportLackOfDescriptors(error);
   if (const OwnLimit limit = FindTightLimit(); limit != OwnLimit::None) {
     return ReportTightLimit(limit);

@@ -20,6 +20,7 @@
 #include "trelvik/tool/console/prompts.h"
 #include "trelvik/tool/errors.h"
 #include "trelvik/tool/failure_report.h"
+#include "trelvik/tool/reminders.h"
 
 namespace Tool {
 namespace {
@@ -125,14 +126,7 @@ std::unique_ptr<Network::CertificateObject> GetCertificate(const Options& option
 
 }  // namespace
 
-void WarnOfLostValues(const Options& options) {
-  if (!options.EmptyArgument.empty()) {
-    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_ARGUMENT_EMPTY, options.EmptyArgument));
-  }
-  if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
-}
-
-void Verify(const Options& options, const TimeLimits& limits) {
+void Verify(const Options& options, const TimeLimits& limits, Common::String& blocked) {
   Common::Credentials credentials = AskForCredentials(options);
   AnnounceOptions(options);
   const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);
@@ -143,34 +137,24 @@ void Verify(const Options& options, const TimeLimits& limits) {
   credentials = {};
   const Common::WipeOnExit wipe(login.Token.AccessToken);
   const Reachability reachability = CheckServers(options, login);
-  // Told at the very end, since the speed test pushes all of the above off the screen.
-  const Common::String blocked = NameBlockedServers(reachability, options.Proxy);
-  const auto sum_up = [&] {
-    WarnOfLostValues(options);
-    if (!blocked.empty()) Warn(LOG_TAG, blocked);
-  };
+  blocked = NameBlockedServers(reachability, options.Proxy);
 
   const Common::StringView mode = ChooseCertificateMode(options, login);
   if (mode == kNoCertificateMode) {
     Log(LOG_TAG, Logging::kWarning, "Certificate checks are skipped");
-    sum_up();
+    Remind(options, blocked);
     return;
   }
-  try {
-    auto certificate = GetCertificate(options, mode, login, route);
-    // Nothing of it is needed for the storage, where a run spends most of its time.
-    login.Forget();
-    if (options.AllStorage) {
-      CheckAllStorage(*certificate, reachability.Storage.Reachable, route, limits);
-    } else {
-      CertificateBasedChecks(std::move(certificate), reachability.Storage.Reachable.front(), route,
-                             limits);
-    }
-  } catch (...) {
-    sum_up();
-    throw;
+  auto certificate = GetCertificate(options, mode, login, route);
+  // Nothing of it is needed for the storage, where a run spends most of its time.
+  login.Forget();
+  if (options.AllStorage) {
+    CheckAllStorage(*certificate, reachability.Storage.Reachable, route, limits);
+  } else {
+    CertificateBasedChecks(std::move(certificate), reachability.Storage.Reachable.front(), route,
+                           limits);
   }
-  sum_up();
+  Remind(options, blocked);
   Log(LOG_TAG, kInformation, "Exiting.");
 }
 

@@ -274,7 +274,7 @@ std::string Handle::ShortErrorText() const {
 Common::String Handle::ExplainBreak() const {
   switch (progress_.GetStage()) {
     case RequestProgress::Stage::Tunnelling:
-      return Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+      return Core::FormatString(TEXT_HTTP_PROXY_IS_SILENT);
     case RequestProgress::Stage::Answering:
       return Core::FormatString(TEXT_NETWORK_LINK_BROKE, ShortErrorText());
     default:

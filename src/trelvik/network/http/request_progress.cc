@@ -48,7 +48,7 @@ Common::String RequestProgress::Explain() const {
     case Stage::Connecting:
       return Core::FormatString(TEXT_HTTP_WAITS_FOR_CONNECTION);
     case Stage::Tunnelling:
-      return Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
+      return Core::FormatString(TEXT_HTTP_PROXY_IS_SILENT);
     case Stage::Encrypting:
       return Core::FormatString(TEXT_HTTP_WAITS_FOR_ENCRYPTION);
     case Stage::Answering:

@@ -165,6 +165,19 @@ Common::String NameFailures(TextFromMessageFile text, const std::vector<Address>
   return report;
 }
 
+// A service that lists its servers by address lists them for both families, of which many a healthy
+// machine has only one.
+bool IsSpareIpv6(const Address& address, const Reachability& reachability) {
+  const bool is_bare_ipv6 =
+      address.Host == NameToResolve(address.Server) && address.Host.find(':') != std::string::npos;
+  if (!is_bare_ipv6 || !Network::HasOwnFailure(address.Failure)) return false;
+  const Addresses& kind =
+      address.Server.Name == kStorageRole ? reachability.Storage : reachability.Other;
+  return std::any_of(kind.Reachable.begin(), kind.Reachable.end(), [&](const Address& other) {
+    return other.Server.Name == address.Server.Name;
+  });
+}
+
 }  // namespace
 
 void CheckConnectionToServersusingSystemStore(const ServersVector& servers,
@@ -231,7 +244,7 @@ Common::String NameBlockedServers(const Reachability& reachability,
   }
   std::vector<Address> blocked = AllUnreachable(reachability);
   std::erase_if(blocked, [&](const Address& address) {
-    return reached.contains(NameWithPort(address.Server));
+    return reached.contains(NameWithPort(address.Server)) || IsSpareIpv6(address, reachability);
   });
   return blocked.empty() ? Common::String()
                          : NameFailures(TEXT_TOOL_SERVERS_BLOCKED, blocked, proxy);

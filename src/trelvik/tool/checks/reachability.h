@@ -46,7 +46,8 @@ void RequireReachableServers(const Reachability& reachability,
                              const Network::HttpProxySettings& proxy);
 
 // The servers of which no address answered or whose names do not resolve, and why. Empty if there
-// is none.
+// is none. A bare IPv6 address that this machine has no way to is left out, if another server of
+// its role answered.
 Common::String NameBlockedServers(const Reachability& reachability,
                                   const Network::HttpProxySettings& proxy);
 

@@ -1,0 +1,21 @@
+#include "trelvik/tool/reminders.h"
+
+#include "trelvik/core/text/format_string.h"
+#include "trelvik/core/texts.h"
+#include "trelvik/tool/console/messages.h"
+
+namespace Tool {
+
+void WarnOfLostValues(const Options& options) {
+  if (!options.EmptyArgument.empty()) {
+    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_ARGUMENT_EMPTY, options.EmptyArgument));
+  }
+  if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
+}
+
+void Remind(const Options& options, Common::StringView blocked) {
+  WarnOfLostValues(options);
+  if (!blocked.empty()) Warn(LOG_TAG, blocked);
+}
+
+}  // namespace Tool
