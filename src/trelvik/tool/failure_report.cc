@@ -167,13 +167,14 @@ ExitStatus ReportTightLimit(OwnLimit limit) {
 }
 
 ExitStatus ReportRunFailure(const Common::Error& error, const Options& options,
-                            const Common::String& blocked) {
+                            const Common::String& reminder) {
   Logging::LogError(Logging::kError, error);
   PointToKnowledgeBase();
   const Verdict verdict = Judge(error, options.Proxy);
   PrintTroubleShoot(verdict.hint);
   const std::string summary = SumUp(error);
-  Remind(options, Common::ConvertFromUtf8(LinesMissingIn(summary, Common::ConvertToUtf8(blocked))));
+  Remind(options,
+         Common::ConvertFromUtf8(LinesMissingIn(summary, Common::ConvertToUtf8(reminder))));
   Log(LOG_TAG, Logging::kError, "%s", summary.c_str());
   return verdict.status;
 }

@@ -28,9 +28,9 @@ ExitStatus ReportTightLimit(OwnLimit limit);
 std::string SumUp(const Common::Error& error);
 
 // Logs the error that ended the run, what the user can do about it, and below all that the
-// reminders and its summary. `blocked` is what NameBlockedServers has said, if the run came so far.
+// reminders (reminders.h) and its summary.
 ExitStatus ReportRunFailure(const Common::Error& error, const Options& options,
-                            const Common::String& blocked);
+                            const Common::String& reminder);
 
 ExitStatus ReportLackOfMemory();
 

@@ -13,9 +13,9 @@ void WarnOfLostValues(const Options& options) {
   if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
 }
 
-void Remind(const Options& options, Common::StringView blocked) {
+void Remind(const Options& options, Common::StringView noted) {
   WarnOfLostValues(options);
-  if (!blocked.empty()) Warn(LOG_TAG, blocked);
+  if (!noted.empty()) Warn(LOG_TAG, noted);
 }
 
 }  // namespace Tool

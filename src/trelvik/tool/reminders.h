@@ -11,7 +11,7 @@ namespace Tool {
 // direct way is tested in place of a proxy.
 void WarnOfLostValues(const Options& options);
 
-// For the end of a run, however it ends: the same once more, and what NameBlockedServers has said.
-void Remind(const Options& options, Common::StringView blocked);
+// For the end of a run, however it ends: the same once more, and what Verify has noted.
+void Remind(const Options& options, Common::StringView noted);
 
 }  // namespace Tool

@@ -41,7 +41,7 @@ void PrintPasswordWarning() {
       "will be asked later.");
 }
 
-ExitStatus Run(const Options& options, const TimeLimits& limits, Common::String& blocked) {
+ExitStatus Run(const Options& options, const TimeLimits& limits, Common::String& reminder) {
   PrintBanner();
   if (options.PasswordGiven) PrintPasswordWarning();
   WarnOfLostValues(options);
@@ -51,18 +51,18 @@ ExitStatus Run(const Options& options, const TimeLimits& limits, Common::String&
     PrintHelp();
     return ExitStatus::BadCommandLine;
   }
-  Verify(options, limits, blocked);
+  Verify(options, limits, reminder);
   return ExitStatus::Success;
 }
 
 // A failure is reported after the runtime has stopped, and while logging still works.
 ExitStatus RunWithLogging(const Options& options, const TimeLimits& limits) {
   const ToolLogging logging(options.Verbose);
-  Common::String blocked;
+  Common::String reminder;
   try {
-    return Run(options, limits, blocked);
+    return Run(options, limits, reminder);
   } catch (const Common::Error& error) {
-    return ReportRunFailure(error, options, blocked);
+    return ReportRunFailure(error, options, reminder);
   } catch (const std::bad_alloc&) {
     return ReportLackOfMemory();
   } catch (const std::exception& exception) {

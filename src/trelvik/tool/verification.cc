@@ -33,15 +33,16 @@ constexpr Common::StringView kAutoCertificateMode = u"auto";
 constexpr Common::StringView kNoCertificateMode = u"none";
 
 // The password is empty when a token takes its place.
-Common::Credentials AskForCredentials(const Options& options) {
+Common::Credentials AskForCredentials(const Options& options, Common::String& reminder) {
   Common::Credentials credentials(Core::Trim(options.User), {});
   if (!options.Token.empty()) return credentials;
   credentials.Password = AskPasswordConsole(options.User);
   // As in a job without a standard input. The service would only call the login wrong.
-  if (credentials.Password.empty()) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_NO_PASSWORD));
+  if (credentials.Password.empty()) reminder = Core::FormatString(TEXT_TOOL_NO_PASSWORD);
   if (credentials.Password.find(u'\uFFFD') != Common::String::npos) {
-    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PASSWORD_NOT_UTF8));
+    reminder = Core::FormatString(TEXT_TOOL_PASSWORD_NOT_UTF8);
   }
+  if (!reminder.empty()) Warn(LOG_TAG, reminder);
   return credentials;
 }
 
@@ -126,8 +127,8 @@ std::unique_ptr<Network::CertificateObject> GetCertificate(const Options& option
 
 }  // namespace
 
-void Verify(const Options& options, const TimeLimits& limits, Common::String& blocked) {
-  Common::Credentials credentials = AskForCredentials(options);
+void Verify(const Options& options, const TimeLimits& limits, Common::String& reminder) {
+  Common::Credentials credentials = AskForCredentials(options, reminder);
   AnnounceOptions(options);
   const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);
   const Route route{bundle.GetPath(), options.Proxy};
@@ -137,12 +138,12 @@ void Verify(const Options& options, const TimeLimits& limits, Common::String& bl
   credentials = {};
   const Common::WipeOnExit wipe(login.Token.AccessToken);
   const Reachability reachability = CheckServers(options, login);
-  blocked = NameBlockedServers(reachability, options.Proxy);
+  reminder = NameBlockedServers(reachability, options.Proxy);
 
   const Common::StringView mode = ChooseCertificateMode(options, login);
   if (mode == kNoCertificateMode) {
     Log(LOG_TAG, Logging::kWarning, "Certificate checks are skipped");
-    Remind(options, blocked);
+    Remind(options, reminder);
     return;
   }
   auto certificate = GetCertificate(options, mode, login, route);
@@ -154,7 +155,7 @@ void Verify(const Options& options, const TimeLimits& limits, Common::String& bl
     CertificateBasedChecks(std::move(certificate), reachability.Storage.Reachable.front(), route,
                            limits);
   }
-  Remind(options, blocked);
+  Remind(options, reminder);
   Log(LOG_TAG, kInformation, "Exiting.");
 }
 
