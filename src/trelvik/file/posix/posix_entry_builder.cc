@@ -39,6 +39,12 @@ bool IsForbidden(const Common::Error& error) {
   return NumberOf(error) == EACCES || NumberOf(error) == EPERM;
 }
 
+bool IsEmptyFolder(int folder) {
+  std::vector<std::string> names;
+  const OpenFolder opened(Platform::HoldFolder(folder, "."));
+  return opened && opened.List(names) == 0 && names.empty();
+}
+
 Common::Error AsCreateError(Common::Error error) {
   if (error.Code() != kFileOpenError) return error;
   return FileError(LINE_TAG, kFileCreateError).SetCause(error);
@@ -50,6 +56,11 @@ PosixEntryBuilder::PosixEntryBuilder(posix_dir& dir, Common::StringView name)
     : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)), path_(dir.GetPath(name)) {
   unopened_ = dir.TakeError();
   if (unopened_) return;
+  if (!StaysInside(ConvertFileNameToAscii(name))) {
+    errno = EACCES;  // The name may come from an archive that somebody has forged.
+    unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
+    return;
+  }
   folder_ = OpenFolder::OpenHolder(path_, name_);
   if (!folder_) unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
 }
@@ -224,6 +235,34 @@ Common::Error PosixEntryBuilder::CreateDir() {
   if (made_) return Common::Success;
   errno = EEXIST;
   return ErrorOf(LINE_TAG, kFileCreateError);
+}
+
+Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
+  struct stat holder;
+  struct stat folder;
+  if (fstat(folder_.Descriptor(), &holder) != 0 || fstat(made_.Get(), &folder) != 0) {
+    return ErrorOf(LINE_TAG, kFileCreateError);
+  }
+  if (!OthersMayChange(holder)) return Common::Success;
+  const bool is_known = owner != kUnknownAttribute;
+  if (folder.st_uid == (is_known ? owner : holder.st_uid)) return Common::Success;
+  // Another user can give a folder of root's the name of the one that is restored.
+  const bool is_given_away = is_known && geteuid() == 0 && IsRoots(folder.st_uid);
+  if (is_given_away ? IsEmptyFolder(made_.Get()) : IsOwn(folder.st_uid)) return Common::Success;
+  errno = EEXIST;
+  return ErrorOf(LINE_TAG, kFileCreateError);
+}
+
+bool PosixEntryBuilder::IsOwn(uid_t user) {
+  if (user == geteuid()) return true;
+  // A share may give all that we make to somebody else.
+  std::string name;
+  const auto probe = OpenNew(kPrivateMode, name);
+  dir_.TakeError();
+  struct stat status;
+  const bool is_own = probe && fstat(probe->Descriptor(), &status) == 0 && status.st_uid == user;
+  if (probe && !name.empty()) folder_.Remove(name);
+  return is_own;
 }
 
 Common::Error PosixEntryBuilder::CreateNode(const posix_identity& identity) {
