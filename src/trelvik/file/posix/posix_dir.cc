@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <cstdlib>
 #include <filesystem>
 #include <optional>
 
@@ -12,6 +11,7 @@
 #include "platform/file_control.h"
 #include "platform/held_entry.h"
 #include "platform/missing_locks.h"
+#include "platform/trusted_variable.h"
 #include "platform/volume.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/posix/posix_file.h"
@@ -30,7 +30,7 @@ std::string CurrentDirectory() {
 
 // The variable's bytes when they are an absolute path, else null.
 const char* AbsolutePathIn(const char* variable) {
-  const char* value = getenv(variable);
+  const char* value = Platform::TrustedVariable(variable);
   return value && value[0] == '/' ? value : nullptr;
 }
 
