@@ -118,8 +118,8 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
   }
 
   auto file = std::make_unique<posix_file>(fd, locks);
-  const bool prepared =
-      (!whole_file || MakeBlocking(fd)) && (!no_cache || Platform::AvoidCaching(fd) == 0);
+  const bool prepared = ((flags & O_NONBLOCK) == 0 || MakeBlocking(fd)) &&
+                        (!no_cache || Platform::AvoidCaching(fd) == 0);
   if (prepared && truncate_later) file->Truncate(0);
   if (!prepared || file->HasError()) {
     last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, name);

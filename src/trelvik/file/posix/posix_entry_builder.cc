@@ -29,12 +29,6 @@ std::string TemporaryName() {
   return ".restore-" + std::to_string(source()) + '-' + std::to_string(source());
 }
 
-// The errno behind a failure.
-int NumberOf(const Common::Error& error) {
-  const Common::Error cause = error.Find(Common::kPosixError);
-  return cause ? static_cast<int>(cause.Head()->GetNumber("code")) : 0;
-}
-
 bool IsForbidden(const Common::Error& error) {
   return NumberOf(error) == EACCES || NumberOf(error) == EPERM;
 }
