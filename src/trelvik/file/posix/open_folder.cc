@@ -137,8 +137,10 @@ bool MayBeTrap(int folder, const struct stat& entry) {
 }
 
 bool OthersMayChange(const struct stat& folder) {
-  const bool is_ours = folder.st_uid == geteuid() || IsRoots(folder.st_uid);
-  return !is_ours || (folder.st_mode & (S_IWGRP | S_IWOTH)) != 0;
+  if (folder.st_uid != geteuid() && !IsRoots(folder.st_uid)) return true;
+  // New folders get our own group, and may be open to it.
+  const bool is_own_group = folder.st_gid == 0 || folder.st_gid == getegid();
+  return (folder.st_mode & (is_own_group ? S_IWOTH : S_IWGRP | S_IWOTH)) != 0;
 }
 
 bool IsRoots(uid_t user) {
