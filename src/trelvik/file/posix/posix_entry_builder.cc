@@ -133,8 +133,15 @@ Common::Error PosixEntryBuilder::CreateNew() {
   target_ = new_.get();
   // The lists that it inherits from the folder would take part in what its mode means.
   static_cast<void>(Platform::RemoveAccessLists(target_->Descriptor()));
-  if (old_status_) TakeAttributesOfOld();
+  if (InheritsFromOld()) TakeAttributesOfOld();
   return Common::Success;
+}
+
+bool PosixEntryBuilder::InheritsFromOld() const {
+  struct stat holder;
+  if (!old_status_ || fstat(folder_.Descriptor(), &holder) != 0) return false;
+  const uid_t owner = old_status_->st_uid;
+  return (holder.st_mode & S_IWOTH) == 0 || owner == holder.st_uid || owner == geteuid();
 }
 
 void PosixEntryBuilder::TakeAttributesOfOld() {
@@ -180,7 +187,7 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
   if (target_ == old_.get()) {
     return former_mode_ ? SetPermissions(*former_mode_) : Common::Success;
   }
-  if (old_status_) {
+  if (InheritsFromOld()) {
     // Nothing is known about the owner either, or nothing that can be set: the file stays his.
     uint32_t mode = PlainModeOf(held_old_.Get());
     if (Platform::SetOwner(Descriptor(), old_status_->st_uid, old_status_->st_gid) != 0 &&
@@ -305,7 +312,7 @@ Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
 
 Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
   // A new file stands for the old one, whose owner stays where another is unknown or refused.
-  const bool replaces = old_status_ && target_ == new_.get();
+  const bool replaces = target_ == new_.get() && InheritsFromOld();
   // He could give his new file another content before it gets the rights that go with this one,
   // such as a group's. Later on, a change of the content takes them away.
   if (new_) Platform::KeepOpenersWaiting(new_->Descriptor(), true);

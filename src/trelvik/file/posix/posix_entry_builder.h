@@ -52,6 +52,9 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   // process that is killed leaves nothing behind; else `name` is what it is called.
   std::unique_ptr<posix_file> OpenNew(uint32_t mode, std::string& name);
   Common::Error CreateNew();
+  // Whether the new file takes after the old. Where all may write, somebody may have laid it there
+  // to be given the new one.
+  bool InheritsFromOld() const;
   // What nobody says anything about stays with the file, as if the old one had been overwritten.
   void TakeAttributesOfOld();
   Common::Error OverwriteOld();

@@ -540,6 +540,9 @@ TEST_F(PosixRestoreBesideAnotherUser, HisFileInASharedFolderCatchesNothing) {
   ASSERT_EQ(seteuid(0), 0);
   EXPECT_EQ(CodeOf(error.Cause()), 0x40014u);
   EXPECT_EQ(Shell("cat shared/entry"), "");
+  // Root can replace it, and does not give him the new one.
+  EXPECT_FALSE(Restore(*dir_, u"shared/entry", {kData}));
+  EXPECT_EQ(Shell("stat -c '%u %a' shared/entry; cat shared/entry"), "0 644\ndata");
 }
 
 TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
