@@ -1,7 +1,6 @@
 #include "liborvel_client/client.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/format.h"
@@ -14,6 +13,7 @@
 #include "liborvel_client/records/client_record.h"
 #include "liborvel_client/v1/protocol.h"
 #include "liborvel_client/v2/protocol.h"
+#include "platform/trusted_variable.h"
 
 namespace {
 
@@ -25,8 +25,8 @@ uint32_t default_unconfirmed_queue_size() {
 }
 
 void apply_forced_protocol(orvel_client& client) {
-  const bool force_v1 = std::getenv("ORVEL_FORCE_PROTO_V1") != nullptr;
-  const bool force_v2 = std::getenv("ORVEL_FORCE_PROTO_V2") != nullptr;
+  const bool force_v1 = Platform::TrustedVariable("ORVEL_FORCE_PROTO_V1") != nullptr;
+  const bool force_v2 = Platform::TrustedVariable("ORVEL_FORCE_PROTO_V2") != nullptr;
   if (force_v1) orvel_client_set_allowed_protos(&client, kOrvelProtoV1);
   if (force_v2) orvel_client_set_allowed_protos(&client, kOrvelProtoV2);
   if (force_v1 && force_v2) client.allowed_protos = 0;

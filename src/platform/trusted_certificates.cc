@@ -1,11 +1,11 @@
 #include "platform/trusted_certificates.h"
 
-#include <cstdlib>
+#include "platform/trusted_variable.h"
 
 namespace Platform {
 
 std::string TrustedCertificatesFile() {
-  const char* chosen = std::getenv("SSL_CERT_FILE");
+  const char* chosen = TrustedVariable("SSL_CERT_FILE");
   return chosen != nullptr && *chosen != '\0' ? chosen : "/etc/ssl/certs/ca-certificates.crt";
 }
 

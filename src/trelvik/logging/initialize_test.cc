@@ -72,6 +72,18 @@ TEST_F(ProgramRunTest, AFileBesideTheExecutableHoldsFromTheFirstEvent) {
   EXPECT_THAT(Read("run/cvt_kiv.log"), MatchesRegex("[^\n]* E00000000: trouble\n"));
 }
 
+TEST_F(ProgramRunTest, WhereOthersCanBringFilesButNotReplaceTheProgramNoneIsObeyed) {
+  TestSupport::WriteFile(
+      folder_ / "bin/any.config",
+      R"(<config><logging><setlevel id="kiv" level="error"/></logging></config>)");
+  for (const auto& [mode, is_obeyed] : {std::pair{0777, true}, {01777, false}}) {
+    fs::permissions(folder_ / "bin", static_cast<fs::perms>(mode));
+    fs::remove(folder_ / "run/cvt_kiv.log");
+    ExpectNormalRun();
+    EXPECT_EQ(Read("run/cvt_kiv.log").find("detail") == std::string::npos, is_obeyed) << mode;
+  }
+}
+
 TEST_F(ProgramRunTest, AReadOnlyFolderLeavesTheConsole) {
   const std::string as_user =
       geteuid() == 0 ? "setpriv --reuid=65534 --regid=65534 --clear-groups" : "";

@@ -27,6 +27,7 @@
 #include "libvornik/engine/writes.h"
 #include "libvornik/maps/unused_map.h"
 #include "libvornik/trees/merge.h"
+#include "platform/trusted_variable.h"
 
 namespace {
 
@@ -83,7 +84,7 @@ void count_closed() {
 }
 
 uint32_t stats_mask() {
-  const char* value = std::getenv("AR_STATS_DUMP");
+  const char* value = Platform::TrustedVariable("AR_STATS_DUMP");
   return value != nullptr ? std::strtoul(value, nullptr, 0) : UINT32_MAX;
 }
 

@@ -5,9 +5,9 @@
 #include <openssl/blowfish.h>
 
 #include <array>
-#include <cstdlib>
 #include <string>
 
+#include "platform/trusted_variable.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/base64.h"
 
@@ -21,7 +21,7 @@ constexpr char kDefaultEncryptionKey[] = "2718153E7A1D3fec";
 constexpr Common::StringView EncryptionPoison = u"5A3C96E1B07";
 
 const char* EncryptionKey() {
-  const char* key = std::getenv(kKeyVariable);
+  const char* key = Platform::TrustedVariable(kKeyVariable);
   return key != nullptr && *key != '\0' ? key : kDefaultEncryptionKey;
 }
 

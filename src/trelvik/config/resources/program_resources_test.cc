@@ -140,6 +140,24 @@ TEST_F(InstalledProgram, PassesOverAStrangersModule) {
   EXPECT_THAT(Run("text").output, HasSubstr("probe.dat (another user may have written it)\n"));
 }
 
+// As in /tmp, where somebody may move a file of root's to where a module is looked for.
+TEST_F(InstalledProgram, PassesOverAModuleThatAStrangerCouldHaveBrought) {
+  Append(Module({{"cert_bundle.pem", "ours"}}));
+  WriteFile(shared_, Module({{"cert_bundle.pem", "theirs"}}));
+  const std::string folder = fs::path(shared_).parent_path();
+  ASSERT_EQ(chmod(folder.c_str(), 01777), 0);
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=ours\n"));
+  ASSERT_EQ(chmod(folder.c_str(), 0755), 0);
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=theirs\n"));
+  if (chown(folder.c_str(), 65533, -1) != 0) GTEST_SKIP() << "needs a second user";
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=ours\n"));
+
+  // Its own counts wherever it lies.
+  ASSERT_EQ(chmod((prefix_ + "/bin").c_str(), 01777), 0);
+  WriteFile(beside_, Module({{"cert_bundle.pem", "beside"}}));
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=beside\n"));
+}
+
 TEST_F(InstalledProgram, SaysWhereItLookedBeforeItGivesUp) {
   const std::string modules[] = {"", PackModule({{"other", "x"}}),
                                  Module({{"msp_trelvik_tool.msg", "too short"}}),

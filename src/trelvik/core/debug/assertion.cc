@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "platform/debugger.h"
+#include "platform/trusted_variable.h"
 #include "trelvik/core/debug/assertion_mode.h"
 #include "trelvik/core/debug/dump_stack.h"
 
@@ -33,7 +34,7 @@ struct Settings {
 };
 
 std::FILE* OpenLog() {
-  const char* const name = std::getenv("TARVION_SAFE_ASSERT_LOGFILE");
+  const char* const name = Platform::TrustedVariable("TARVION_SAFE_ASSERT_LOGFILE");
   if (name == nullptr || name == std::string_view("stderr")) return stderr;
   if (name == std::string_view("stdout")) return stdout;
   std::FILE* const file = std::fopen(name, "ae");
@@ -41,7 +42,7 @@ std::FILE* OpenLog() {
 }
 
 Settings ReadSettings() {
-  const char* const value = std::getenv("TARVION_SAFE_ASSERT");
+  const char* const value = Platform::TrustedVariable("TARVION_SAFE_ASSERT");
   if (value == nullptr || *value == '\0') return {};
   Settings settings{.Mode = ParseAssertionMode(value)};
   if (settings.Mode && settings.Has(kAssertLog)) settings.Log = OpenLog();

@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "platform/export.h"
+#include "platform/trusted_variable.h"
 
 namespace LinuxEx {
 namespace {
@@ -17,7 +18,7 @@ namespace {
 enum class Reaction { None, Abort, Trap };
 
 Reaction ReadReaction() {
-  const char* setting = std::getenv("TARVION_SAFE_CLOSE");
+  const char* setting = Platform::TrustedVariable("TARVION_SAFE_CLOSE");
   if (setting == nullptr) return Reaction::Abort;
   if (std::strstr(setting, "break") != nullptr) return Reaction::Trap;
   return std::strstr(setting, "abort") != nullptr ? Reaction::Abort : Reaction::None;

@@ -2,12 +2,13 @@
 
 #include <cstdlib>
 
+#include "platform/trusted_variable.h"
 #include "trelvik/core/text/utf8.h"
 
 namespace Common {
 
 String GetEnvVariable(StringView name) {
-  const char* const bytes = std::getenv(ConvertToUtf8(name).c_str());
+  const char* const bytes = Platform::TrustedVariable(ConvertToUtf8(name).c_str());
   String value;
   return ConvertFromUtf8(value, ViewOrEmpty(bytes)) ? value : String();
 }

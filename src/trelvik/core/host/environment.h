@@ -4,7 +4,8 @@
 
 namespace Common {
 
-// The variable's value; empty when it is not set or is not well-formed UTF-8.
+// The variable's value; empty when it is not set, is not well-formed UTF-8, or does not count
+// (platform/trusted_variable.h).
 String GetEnvVariable(StringView name);
 
 // Sets or overwrites the variable. Not while other threads may read the environment.

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/trusted_variable.h"
+
 namespace LinuxEx {
 namespace {
 
@@ -38,7 +40,7 @@ std::vector<std::string> BuildEnvironment(const std::vector<std::string>& entrie
 }
 
 std::string SearchPath() {
-  if (const char* path = std::getenv("PATH")) return path;
+  if (const char* path = Platform::TrustedVariable("PATH")) return path;
   std::string path(confstr(_CS_PATH, nullptr, 0), '\0');
   confstr(_CS_PATH, path.data(), path.size());
   return path.c_str();

@@ -25,6 +25,10 @@ class EntryBuilder {
   virtual Common::Error CreateNode(const posix_identity& identity) = 0;
   virtual Common::Error CreateSymLink(Common::StringView target) = 0;
 
+  // Whether the folder may be taken for the one that the backup has of `owner`, who may be unknown:
+  // another user may have put it there. Asked before anything about it is changed.
+  virtual Common::Error CheckFolder(uint32_t /*owner*/) { return Common::Success; }
+
   virtual Common::Error SetDOSAttributes(uint32_t attributes) = 0;
   virtual Common::Error SetTimes(const file_times& times) = 0;
   virtual Common::Error SetOwner(uint32_t user, uint32_t group) = 0;

@@ -1,5 +1,7 @@
 #include "trelvik/file/backup/file_restorer.h"
 
+#include <sys/stat.h>
+
 #include <utility>
 
 namespace RestoreHelpers {
@@ -43,6 +45,10 @@ void EasyFileRestorer::CreateSymLink(Common::StringView target) {
   Created(file_type::symbolic_link, entry_.CreateSymLink(target));
 }
 
+void EasyFileRestorer::CheckFolder(uint32_t owner) {
+  if (!failure_ && type_ == file_type::directory) Record(entry_.CheckFolder(owner));
+}
+
 void EasyFileRestorer::SetDOSAttributes(uint32_t attributes) {
   RecordUnlessUnsupported(entry_.SetDOSAttributes(attributes));
 }
@@ -60,7 +66,9 @@ void EasyFileRestorer::SetOwnerAndPermissions(const posix_identity& identity) {
   // The owner comes first, since changing it clears the set-id bits.
   Common::Error refusal = entry_.SetOwner(identity.Owner, identity.Group);
   // A program must not come to run as the user who restored it.
-  const uint32_t withheld = refusal ? kSetIdBits : 0;
+  uint32_t withheld = refusal ? kSetIdBits : 0;
+  if (identity.Owner == kUnknownAttribute) withheld |= S_ISUID;
+  if (identity.Group == kUnknownAttribute) withheld |= S_ISGID;
   RecordUnlessUnsupported(std::move(refusal));
   if (identity.Permissions == kUnknownAttribute) return;
   RecordUnlessUnsupported(entry_.SetPermissions(identity.Permissions & ~withheld));

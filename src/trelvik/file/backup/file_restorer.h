@@ -31,6 +31,9 @@ class EasyFileRestorer : Common::NonCopyable {
   void CreateNode(const posix_identity& identity);
   void CreateSymLink(Common::StringView target);
 
+  // Fails when the entry is a folder that another user may have put there.
+  void CheckFolder(uint32_t owner);
+
   // What the back end does not support is no failure.
   void SetDOSAttributes(uint32_t attributes);
   // Times that are 0 are filled in from the others.

@@ -11,6 +11,7 @@ Common::Error CommonRestoreChunkProcessor::DoRestore(const restore_file_params& 
   if (!params.Source) return FileError(LINE_TAG, kFileInvalidUsage);
   ProcessChunks(params);
   if (!restorer_.Failure() && !restorer_.Exists()) restorer_.CreateFile();
+  restorer_.CheckFolder(identity_ && identity_->HasAccess ? identity_->Owner : kUnknownAttribute);
   if (!restorer_.Failure()) ApplyAttributes(params);
   return restorer_.Failure();
 }

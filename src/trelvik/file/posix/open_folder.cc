@@ -33,17 +33,44 @@ std::string TakeComponent(std::string& path) {
   return component;
 }
 
-// For a link in a folder's place: either the folder behind it, or its text in `target`.
-UniqueFd FollowLink(int folder, const std::string& name, std::string& target) {
+// Whether a link of root's in `holder` may lead root into `target`.
+bool MayLeadRoot(int holder, int target) {
+  struct stat around;
+  struct stat behind;
+  if (fstat(holder, &around) != 0 || fstat(target, &behind) != 0) return false;
+  if (!OthersMayChange(around)) return true;
+  return (around.st_mode & S_IWOTH) == 0 && behind.st_uid == around.st_uid;
+}
+
+UniqueFd Follow(UniqueFd folder, std::string path, int& links);
+
+// The folder behind a link in a folder's place.
+UniqueFd FollowLink(int folder, const std::string& name, int& links) {
   const UniqueFd link = Platform::HoldEntry(folder, name);
   struct stat status;
   if (!link || fstat(link.Get(), &status) != 0) return {};
   if (!S_ISLNK(status.st_mode)) return Refuse(ENOTDIR);
+  if (++links > kMostLinks) return Refuse(ELOOP);
   if (geteuid() == 0 && !IsRoots(status.st_uid)) return Refuse(EACCES);
   if (MayBeTrap(folder, status)) return Refuse(EACCES);
   if (UniqueFd behind = Platform::HoldFolderOfHostLink(folder, name)) return behind;
-  Platform::ReadLink(link.Get(), "", target);
-  return {};
+  std::string target;
+  if (Platform::ReadLink(link.Get(), "", target) != 0) return {};
+  UniqueFd behind = Follow(Platform::HoldFolder(folder, "."), std::move(target), links);
+  if (behind && geteuid() == 0 && !MayLeadRoot(folder, behind.Get())) return Refuse(EACCES);
+  return behind;
+}
+
+UniqueFd Follow(UniqueFd folder, std::string path, int& links) {
+  if (path.starts_with('/')) folder = Platform::HoldFolder(AT_FDCWD, "/");
+  while (folder) {
+    const std::string name = TakeComponent(path);
+    if (name.empty()) break;
+    UniqueFd next = Platform::HoldFolder(folder.Get(), name);
+    if (!next && errno == ENOTDIR) next = FollowLink(folder.Get(), name, links);
+    folder = std::move(next);
+  }
+  return folder;
 }
 
 }  // namespace
@@ -52,25 +79,8 @@ OpenFolder OpenFolder::Open(const std::string& path) {
   if (path.starts_with('/')) {
     if (OpenFolder direct = OpenWithoutLinks(path)) return direct;
   }
-  UniqueFd folder = Platform::HoldFolder(AT_FDCWD, "/");
-  std::string rest = path;
   int links = 0;
-  while (folder) {
-    const std::string name = TakeComponent(rest);
-    if (name.empty()) break;
-    UniqueFd next = Platform::HoldFolder(folder.Get(), name);
-    if (!next && errno == ENOTDIR) {
-      std::string target;
-      next = ++links > kMostLinks ? Refuse(ELOOP) : FollowLink(folder.Get(), name, target);
-      if (!target.empty()) {
-        if (target.starts_with('/')) folder = Platform::HoldFolder(AT_FDCWD, "/");
-        rest = target + '/' + rest;
-        continue;
-      }
-    }
-    folder = std::move(next);
-  }
-  return OpenFolder(std::move(folder));
+  return OpenFolder(Follow(Platform::HoldFolder(AT_FDCWD, "/"), path, links));
 }
 
 OpenFolder OpenFolder::OpenHolder(const std::string& path, std::string& name) {
@@ -124,6 +134,13 @@ bool MayBeTrap(int folder, const struct stat& entry) {
   if (fstat(folder, &holder) != 0) return true;
   return (holder.st_mode & kSharedByAll) == kSharedByAll && entry.st_uid != holder.st_uid &&
          entry.st_uid != geteuid();
+}
+
+bool OthersMayChange(const struct stat& folder) {
+  if (folder.st_uid != geteuid() && !IsRoots(folder.st_uid)) return true;
+  // New folders get our own group, and may be open to it.
+  const bool is_own_group = folder.st_gid == 0 || folder.st_gid == getegid();
+  return (folder.st_mode & (is_own_group ? S_IWOTH : S_IWGRP | S_IWOTH)) != 0;
 }
 
 bool IsRoots(uid_t user) {

@@ -16,10 +16,15 @@
 class OpenFolder {
  public:
   OpenFolder() = default;
+  explicit OpenFolder(Platform::UniqueFd folder) : fd_(std::move(folder)) {}
 
   // Opens an absolute path one folder after the other. Links are followed, but for root only those
   // of its own: another user could have it work anywhere. So he could have anybody who follows his
   // link in a folder that all may write to, such as /tmp. These are the error EACCES.
+  //
+  // Where others may write, a link of root's need not lie where root has made it. It leads root
+  // only into a folder of the user who owns the one that it lies in, and nowhere where all may
+  // write.
   static OpenFolder Open(const std::string& path);
 
   // The same in one call, but false where the path leads over a link, or the host cannot tell.
@@ -51,8 +56,6 @@ class OpenFolder {
   int RemoveFolder(const std::string& name) const;
 
  private:
-  explicit OpenFolder(Platform::UniqueFd fd) : fd_(std::move(fd)) {}
-
   Platform::UniqueFd fd_;
 };
 
@@ -60,6 +63,9 @@ class OpenFolder {
 // catch whoever follows or overwrites it. The host itself refuses both there, but it only sees
 // paths that are followed by itself, and files that are opened to be created.
 bool MayBeTrap(int folder, const struct stat& entry);
+
+// Whether anybody but us and root may add, rename and remove the entries of a folder.
+bool OthersMayChange(const struct stat& folder);
 
 // Whether the owner of an entry is root. A user namespace that does not know root shows another
 // one, to whom "/" belongs too.

@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/extended_attributes.h"
@@ -46,6 +48,22 @@ Common::Error NoText(const std::string& path) {
   return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
 }
 
+// Without a lock: a backup shall not stand in the way of the file's users. Nor do they in its way:
+// by a lease one of them could have it wait for each of his files. Who holds one for a reason gives
+// it up when he is told that somebody opens the file.
+std::unique_ptr<rio_file> OpenData(posix_dir& dir, const Source& source) {
+  constexpr auto kPatience = std::chrono::seconds(1);
+  const std::string path = Platform::PathOfHeld(source.Held.Get());
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (true) {
+    auto file = dir.Open(path, O_RDONLY | O_NONBLOCK, lock_mode::byte_ranges, /*mode=*/0,
+                         /*no_cache=*/false, source.Path);
+    const bool is_leased = !file && NumberOf(dir.last_error) == EWOULDBLOCK;
+    if (!is_leased || std::chrono::steady_clock::now() > end) return file;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
 Common::Error Open(posix_dir& dir, bool wants_data, Source& source) {
   std::string name;
   const OpenFolder folder = OpenFolder::OpenHolder(source.Path, name);
@@ -56,9 +74,7 @@ Common::Error Open(posix_dir& dir, bool wants_data, Source& source) {
   source.Entry = std::make_unique<posix_dir::self_iterator>(name, source.Held.Get());
   if (!wants_data || !IsRegularFile(source.Entry->FileType())) return source.Entry->TakeError();
 
-  // Without a lock: a backup shall not stand in the way of the file's users.
-  auto file = dir.Open(Platform::PathOfHeld(source.Held.Get()), O_RDONLY, lock_mode::byte_ranges,
-                       /*mode=*/0, /*no_cache=*/false, source.Path);
+  auto file = OpenData(dir, source);
   if (!file) return dir.TakeError();
   source.File.reset(dynamic_cast<posix_file*>(file.release()));
   // Once more: it may have grown.

@@ -5,8 +5,11 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <future>
 #include <stdexcept>
+#include <thread>
 
+#include "platform/file_control.h"
 #include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
 #include "tests/support/other_user.h"
@@ -167,6 +170,24 @@ TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
 
   ASSERT_EQ(symlink("no text: \xFF", (temp_ / "link").c_str()), 0);
   EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"link").get(), {&sink})), EILSEQ);
+}
+
+TEST_F(PosixBackup, ALeaseHoldsItUpForAMomentOnly) {
+  Shell("printf data > file");
+  const Platform::UniqueFd leased(open((temp_ / "file").c_str(), O_RDWR));
+  for (const auto& [held, number] :
+       {std::pair{std::chrono::milliseconds(100), 0}, {std::chrono::seconds(10), EWOULDBLOCK}}) {
+    Platform::KeepOpenersWaiting(leased.Get(), true);
+    std::promise<void> ended;
+    std::thread holder([&, held = held] {
+      ended.get_future().wait_for(held);
+      Platform::KeepOpenersWaiting(leased.Get(), false);
+    });
+    ChunkRecorder sink;
+    EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"file").get(), {&sink})), number);
+    ended.set_value();
+    holder.join();
+  }
 }
 
 TEST_F(PosixBackup, AttributesThatChangeMeanwhileLeaveSoundRecords) {

@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <cstdlib>
 #include <filesystem>
 #include <optional>
 
@@ -12,6 +11,7 @@
 #include "platform/file_control.h"
 #include "platform/held_entry.h"
 #include "platform/missing_locks.h"
+#include "platform/trusted_variable.h"
 #include "platform/volume.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/posix/posix_file.h"
@@ -30,7 +30,7 @@ std::string CurrentDirectory() {
 
 // The variable's bytes when they are an absolute path, else null.
 const char* AbsolutePathIn(const char* variable) {
-  const char* value = getenv(variable);
+  const char* value = Platform::TrustedVariable(variable);
   return value && value[0] == '/' ? value : nullptr;
 }
 
@@ -118,8 +118,8 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
   }
 
   auto file = std::make_unique<posix_file>(fd, locks);
-  const bool prepared =
-      (!whole_file || MakeBlocking(fd)) && (!no_cache || Platform::AvoidCaching(fd) == 0);
+  const bool prepared = ((flags & O_NONBLOCK) == 0 || MakeBlocking(fd)) &&
+                        (!no_cache || Platform::AvoidCaching(fd) == 0);
   if (prepared && truncate_later) file->Truncate(0);
   if (!prepared || file->HasError()) {
     last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, name);

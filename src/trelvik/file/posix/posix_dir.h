@@ -33,6 +33,7 @@ class posix_dir : public rio_dir {
   std::string GetPath(entry_ref entry, Common::ErrorCode failure = kFileOpenError);
 
   // Opens `path` with the flags and mode of `open`. Errors name `known_as` instead, if it is given.
+  // O_NONBLOCK holds for the opening alone.
   std::unique_ptr<rio_file> Open(const std::string& path, int flags, lock_mode locks,
                                  uint32_t mode = 0, bool no_cache = false,
                                  const std::string& known_as = {});

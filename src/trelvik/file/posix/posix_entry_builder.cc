@@ -29,14 +29,14 @@ std::string TemporaryName() {
   return ".restore-" + std::to_string(source()) + '-' + std::to_string(source());
 }
 
-// The errno behind a failure.
-int NumberOf(const Common::Error& error) {
-  const Common::Error cause = error.Find(Common::kPosixError);
-  return cause ? static_cast<int>(cause.Head()->GetNumber("code")) : 0;
-}
-
 bool IsForbidden(const Common::Error& error) {
   return NumberOf(error) == EACCES || NumberOf(error) == EPERM;
+}
+
+bool IsEmptyFolder(int folder) {
+  std::vector<std::string> names;
+  const OpenFolder opened(Platform::HoldFolder(folder, "."));
+  return opened && opened.List(names) == 0 && names.empty();
 }
 
 Common::Error AsCreateError(Common::Error error) {
@@ -50,6 +50,11 @@ PosixEntryBuilder::PosixEntryBuilder(posix_dir& dir, Common::StringView name)
     : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)), path_(dir.GetPath(name)) {
   unopened_ = dir.TakeError();
   if (unopened_) return;
+  if (!StaysInside(ConvertFileNameToAscii(name))) {
+    errno = EACCES;  // The name may come from an archive that somebody has forged.
+    unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
+    return;
+  }
   folder_ = OpenFolder::OpenHolder(path_, name_);
   if (!folder_) unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
 }
@@ -128,8 +133,15 @@ Common::Error PosixEntryBuilder::CreateNew() {
   target_ = new_.get();
   // The lists that it inherits from the folder would take part in what its mode means.
   static_cast<void>(Platform::RemoveAccessLists(target_->Descriptor()));
-  if (old_status_) TakeAttributesOfOld();
+  if (InheritsFromOld()) TakeAttributesOfOld();
   return Common::Success;
+}
+
+bool PosixEntryBuilder::InheritsFromOld() const {
+  struct stat holder;
+  if (!old_status_ || fstat(folder_.Descriptor(), &holder) != 0) return false;
+  const uid_t owner = old_status_->st_uid;
+  return (holder.st_mode & S_IWOTH) == 0 || owner == holder.st_uid || owner == geteuid();
 }
 
 void PosixEntryBuilder::TakeAttributesOfOld() {
@@ -175,7 +187,7 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
   if (target_ == old_.get()) {
     return former_mode_ ? SetPermissions(*former_mode_) : Common::Success;
   }
-  if (old_status_) {
+  if (InheritsFromOld()) {
     // Nothing is known about the owner either, or nothing that can be set: the file stays his.
     uint32_t mode = PlainModeOf(held_old_.Get());
     if (Platform::SetOwner(Descriptor(), old_status_->st_uid, old_status_->st_gid) != 0 &&
@@ -226,6 +238,34 @@ Common::Error PosixEntryBuilder::CreateDir() {
   return ErrorOf(LINE_TAG, kFileCreateError);
 }
 
+Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
+  struct stat holder;
+  struct stat folder;
+  if (fstat(folder_.Descriptor(), &holder) != 0 || fstat(made_.Get(), &folder) != 0) {
+    return ErrorOf(LINE_TAG, kFileCreateError);
+  }
+  if (!OthersMayChange(holder)) return Common::Success;
+  const bool is_known = owner != kUnknownAttribute;
+  if (folder.st_uid == (is_known ? owner : holder.st_uid)) return Common::Success;
+  // Another user can give a folder of root's the name of the one that is restored.
+  const bool is_given_away = is_known && geteuid() == 0 && IsRoots(folder.st_uid);
+  if (is_given_away ? IsEmptyFolder(made_.Get()) : IsOwn(folder.st_uid)) return Common::Success;
+  errno = EEXIST;
+  return ErrorOf(LINE_TAG, kFileCreateError);
+}
+
+bool PosixEntryBuilder::IsOwn(uid_t user) {
+  if (user == geteuid()) return true;
+  // A share may give all that we make to somebody else.
+  std::string name;
+  const auto probe = OpenNew(kPrivateMode, name);
+  dir_.TakeError();
+  struct stat status;
+  const bool is_own = probe && fstat(probe->Descriptor(), &status) == 0 && status.st_uid == user;
+  if (probe && !name.empty()) folder_.Remove(name);
+  return is_own;
+}
+
 Common::Error PosixEntryBuilder::CreateNode(const posix_identity& identity) {
   if (unopened_) return unopened_;
   const mode_t kind = *NodeKind(identity.Type);
@@ -272,7 +312,7 @@ Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
 
 Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
   // A new file stands for the old one, whose owner stays where another is unknown or refused.
-  const bool replaces = old_status_ && target_ == new_.get();
+  const bool replaces = target_ == new_.get() && InheritsFromOld();
   // He could give his new file another content before it gets the rights that go with this one,
   // such as a group's. Later on, a change of the content takes them away.
   if (new_) Platform::KeepOpenersWaiting(new_->Descriptor(), true);

@@ -32,6 +32,7 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   ro_file* Target() const override { return target_; }
   Common::Error CreateFile() override;
   Common::Error CreateDir() override;
+  Common::Error CheckFolder(uint32_t owner) override;
   Common::Error CreateNode(const posix_identity& identity) override;
   Common::Error CreateSymLink(Common::StringView target) override;
   Common::Error SetDOSAttributes(uint32_t attributes) override;
@@ -51,12 +52,17 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   // process that is killed leaves nothing behind; else `name` is what it is called.
   std::unique_ptr<posix_file> OpenNew(uint32_t mode, std::string& name);
   Common::Error CreateNew();
+  // Whether the new file takes after the old. Where all may write, somebody may have laid it there
+  // to be given the new one.
+  bool InheritsFromOld() const;
   // What nobody says anything about stays with the file, as if the old one had been overwritten.
   void TakeAttributesOfOld();
   Common::Error OverwriteOld();
   bool MayReplaceOld() const;
   // Returns 0, or -1 with errno set.
   int GiveNewItsName();
+  // Whether what we make in the folder belongs to `user`.
+  bool IsOwn(uid_t user);
   // Holds what was just made under the entry's name, if it still is that.
   Common::Error Hold(mode_t kind, dev_t device = 0);
   // The mode that a file with this record and its access list leaves to one without a list.

@@ -46,6 +46,11 @@ Common::Error PosixFileError(const Common::LineTag& tag, Common::ErrorCode code,
   return FileError(tag, code, {{"path", path}});
 }
 
+int NumberOf(const Common::Error& error) {
+  const Common::Error cause = error.Find(Common::kPosixError);
+  return cause ? static_cast<int>(cause.Head()->GetNumber("code")) : 0;
+}
+
 Common::Error posix_base_file::ConvertErrorCode(const Common::LineTag& tag,
                                                 Common::ErrorCode default_code, const char* path1,
                                                 const char* path2) {

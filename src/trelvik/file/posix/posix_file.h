@@ -61,3 +61,6 @@ class posix_file final : public posix_base_file {
 
 // An error about one path, without a cause.
 Common::Error PosixFileError(const Common::LineTag& tag, Common::ErrorCode code, const char* path);
+
+// The errno behind a failure, or 0.
+int NumberOf(const Common::Error& error);

@@ -21,6 +21,7 @@
 #include "tests/support/other_user.h"
 #include "trelvik/file/backup/restore_processor.h"
 #include "trelvik/file/posix/posix_dir.h"
+#include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/testing/chunk_fixture.h"
 
 namespace {
@@ -471,6 +472,37 @@ TEST_F(PosixRestore, AnAttributeThatCannotBeKeptIsLeftOut) {
   }
 }
 
+// An archive may name anything.
+TEST_F(PosixRestore, NothingIsRestoredOutsideTheFolder) {
+  Shell("mkdir -m 700 outside && mkdir -p inside/folder");
+  const auto inside = dir_->OpenDir(u"inside");
+  const Common::String absolute = dir_->FullPath() + u"outside/entry";
+  for (const Common::StringView name :
+       {Common::StringView(u"../outside/entry"), Common::StringView(absolute),
+        Common::StringView(u"folder/../../outside/entry"), Common::StringView(u"./../outside")}) {
+    EXPECT_EQ(CodeOf(Restore(*inside, name, {kData}).Cause()), 0x40014u);
+    EXPECT_EQ(CodeOf(Restore(*inside, name, {Dos(0x10), Identity(128, 0777)}).Cause()), 0x40014u);
+  }
+  EXPECT_EQ(Shell("ls outside; stat -c %a outside"), "700\n");
+  for (const Common::StringView name : {u"folder/entry", u"folder/../entry", u"..entry"}) {
+    EXPECT_FALSE(Restore(*inside, name, {kData}));
+  }
+  EXPECT_FALSE(Restore(*inside, u".", {Dos(0x10), Identity(128, 0750)}));
+  EXPECT_EQ(Shell("cat inside/entry inside/..entry inside/folder/entry; stat -c %a inside"),
+            "datadatadata750\n");
+}
+
+TEST_F(PosixRestore, NobodyWhomTheBackupDoesNotNameLendsHisRights) {
+  for (const auto& [owner, group, mode] : {std::tuple{kUnknown, getegid(), "2755"},
+                                           {geteuid(), kUnknown, "4755"},
+                                           {geteuid(), getegid(), "6755"}}) {
+    Chunk identity = Identity(0, 06755, "", owner);
+    identity.second.replace(12, 4, Number(group, 4));
+    EXPECT_EQ(Run({kData, identity}), 0u);
+    EXPECT_EQ(Outcome("%a"), mode);
+  }
+}
+
 // Root restores into a folder of another user, who does what he can to gain by it.
 class PosixRestoreBesideAnotherUser : public PosixRestore {
  protected:
@@ -508,6 +540,60 @@ TEST_F(PosixRestoreBesideAnotherUser, HisFileInASharedFolderCatchesNothing) {
   ASSERT_EQ(seteuid(0), 0);
   EXPECT_EQ(CodeOf(error.Cause()), 0x40014u);
   EXPECT_EQ(Shell("cat shared/entry"), "");
+  // Root can replace it, and does not give him the new one.
+  EXPECT_FALSE(Restore(*dir_, u"shared/entry", {kData}));
+  EXPECT_EQ(Shell("stat -c '%u %a' shared/entry; cat shared/entry"), "0 644\ndata");
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
+  constexpr uid_t kOther = TestSupport::OtherUser::kId, kThird = 123;
+  struct Case {
+    const char* holder;
+    uid_t restores, in_place, named;
+    const char* content;
+    uint32_t code;
+  };
+  const Case cases[] = {
+      {"mkdir -m 1777", 0, kOther, 0, "", 0x40013},
+      {"mkdir -m 1777", 0, kOther, kUnknown, "", 0x40013},
+      {"mkdir -m 1777", kThird, kOther, kThird, "", 0x40013},
+      {"mkdir -m 1777", 0, kOther, kOther, "his", 0},
+      {"mkdir -m 1777", kThird, kThird, kOther, "own", 0},
+      // He has given a private folder of root's that name.
+      {"install -d -o 65534", 0, 0, kOther, "secret", 0x40013},
+      {"install -d -o 65534", 0, 0, kOther, "", 0},
+      {"install -d -o 65534", 0, kThird, kThird, "web pages", 0},
+      {"install -d -o 65534", 0, kOther, kUnknown, "his", 0},
+      {"mkdir -m 755", 0, kOther, kThird, "renumbered", 0},
+  };
+  for (const Case& each : cases) {
+    const std::string user = std::to_string(each.in_place);
+    Shell(std::string(each.holder) + " holder && mkdir -m 700 holder/entry");
+    if (*each.content != '\0') Shell("touch 'holder/entry/" + std::string(each.content) + "'");
+    Shell("chown -R " + user + " holder/entry");
+    const std::vector<Chunk> folder = {Dos(0x10), Identity(128, 0755, "", each.named)};
+    ASSERT_EQ(seteuid(each.restores), 0);
+    const Common::Error error = Restore(*dir_, u"holder/entry", folder);
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_EQ(CodeOf(error.Cause()), each.code) << &each - cases;
+    const std::string after = Shell("stat --printf '%u %a' holder/entry; rm -r holder");
+    EXPECT_TRUE(each.code == 0 || after == user + " 700") << &each - cases << ' ' << after;
+  }
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOwn) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  Shell("mkdir -m 1777 shared && mkdir root && install -d -o 65534 theirs && mkdir theirs/inner");
+  Shell("for f in his shared root; do ln -s ../root-only $f/bad; ln -s ../theirs $f/good; done");
+  const std::pair<Common::StringView, uint32_t> cases[] = {
+      {u"his/bad/new", 0x40014},  {u"shared/bad/new", 0x40014}, {u"shared/good/new", 0x40014},
+      {u"his/good/inner/new", 0}, {u"root/good/new", 0},        {u"root/bad/new", 0}};
+  for (const auto& [name, code] : cases) {
+    EXPECT_EQ(CodeOf(Restore(*dir_, name, {kData}).Cause()), code) << ConvertFileNameToAscii(name);
+    EXPECT_EQ(Shell("ls root-only/new 2>/dev/null; true").empty(), name != u"root/bad/new");
+  }
 }
 
 TEST_F(PosixRestoreBesideAnotherUser, NoFolderThatHeSwapsLeadsToAnother) {

@@ -138,6 +138,12 @@ TEST_F(ParseConfigTest, AFileThatAStrangerCouldHaveWrittenIsSkipped) {
   chmod(path.c_str(), 0646);
   expect_skipped();
   chmod(path.c_str(), 0644);
+  // He can bring one there that is not his.
+  for (const mode_t shared : {01777, 0777}) {
+    chmod(folder_.Path().c_str(), shared);
+    expect_skipped();
+  }
+  chmod(folder_.Path().c_str(), 0700);
   if (chown(path.c_str(), kStranger, -1) != 0) GTEST_SKIP() << "needs a second user";
   expect_skipped();
 

@@ -1,11 +1,11 @@
 #include "trelvik/logging/control/commands.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <vector>
 
+#include "platform/trusted_variable.h"
 #include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/string.h"
 #include "trelvik/logging/manager/logging_manager.h"
@@ -292,7 +292,8 @@ std::string HandleCommand(const std::string& text) {
 }
 
 void ProcessEnvironment(const char* variable) {
-  for (const std::string& command : Split(Common::ViewOrEmpty(std::getenv(variable)), ';')) {
+  for (const std::string& command :
+       Split(Common::ViewOrEmpty(Platform::TrustedVariable(variable)), ';')) {
     HandleCommand(command);
   }
 }

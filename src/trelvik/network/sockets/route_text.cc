@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <system_error>
 
+#include "platform/trusted_variable.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -43,7 +43,7 @@ bool IsOwnAddress(const Socket::Address& address) {
 Common::String HintAtProxy(const HttpProxySettings& proxy) {
   if (!proxy.Host.empty()) return {};
   for (const char* name : {"https_proxy", "HTTPS_PROXY", "http_proxy", "HTTP_PROXY"}) {
-    const char* value = std::getenv(name);
+    const char* value = Platform::TrustedVariable(name);
     if (value != nullptr && *value != '\0') {
       return u' ' + Core::FormatString(TEXT_NETWORK_TRY_PROXY, name);
     }
