@@ -96,6 +96,58 @@ CO_TEST(ArchiveAbsentVolume, LosesNothingBeforeAnotherCommitTakesItsPlace) {
   }
 }
 
+// The pages that closed the volumes before it are holes by now, and so are the commits in these.
+CO_TEST(ArchiveAbsentVolume, LosesNothingBehindVolumesThatWerePunched) {
+  const TestStorage storage;
+  TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(4 * kMiB));
+  for (int slice = 1; slice <= 3; ++slice) {
+    BackUp(ar, {{"removed", Noise(kMiB, slice)}});
+    ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+  }
+  BackUp(ar, kSecond);
+  for (uint32_t slice = 1; slice <= 3; ++slice) {
+    ASSERT_EQ(archive_slice_rm(ar, slice, nullptr), 0);
+  }
+  ASSERT_EQ(archive_punch_holes(ar), 0);
+  ASSERT_EQ(ar.Close(), 0);
+  const auto files = storage.Files();
+  const std::string last = storage.Path(std::next(files.rbegin())->first);
+
+  fs::rename(last, last + " away");
+  ar.Reopen(AR_MODE_APPEND);
+  ar.Abandon();
+  fs::rename(last + " away", last);
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_TRUE(Shown(ar, 4) == kSecond);
+  EXPECT_EQ(Validate(ar), 0);
+}
+
+CO_TEST(ArchiveAbsentVolume, IsFoundAgainAlsoIfAKilledWriterHasFilledIt) {
+  const TestStorage storage;
+  TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(4 * kMiB));
+  BackUp(ar, kFirst);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string last = storage.Path("test-0001.qmrf");
+  ar.Reopen(AR_MODE_APPEND);
+  BackUp(ar, {{"small", "text"}});
+  ASSERT_EQ(ar.Close(), 0);
+  fs::resize_file(last, 4 * kMiB);  // As by a writer who was killed.
+
+  fs::rename(last, last + " away");
+  ar.Reopen(AR_MODE_APPEND);
+  ar.Abandon();
+  fs::resize_file(last, 4 * kMiB);
+  ar.Reopen(AR_MODE_APPEND);
+  ar.Abandon();
+  ASSERT_TRUE(fs::exists(storage.Path("test-0002.qmrf")));
+  fs::rename(last + " away", last);
+  for (const ar_mode mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
+    ar.Reopen(mode);
+    EXPECT_TRUE(Shown(ar, 2) == (Contents{{"small", "text"}})) << mode;
+    EXPECT_EQ(Validate(ar), 0);
+  }
+}
+
 CO_TEST(ArchiveAbsentVolume, KeepsTheArchiveShutWhileItsLinkLeadsNowhere) {
   for (const End end : {kFull, kClosed}) {
     TwoBackups backups(AR_MODE_REWRITE, end);
