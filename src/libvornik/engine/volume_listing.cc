@@ -69,6 +69,14 @@ int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
   return result;
 }
 
+// Also a page short of it. And a power cut may have taken a part of the last page.
+bool is_full(uint64_t size, uint64_t max_size) {
+  return size != 0 && (size + AR_PAGE_SIZE - 1) / AR_PAGE_SIZE + 1 >= max_size / AR_PAGE_SIZE;
+}
+
+// Volumes are copied from FAT disks to others, which do not tell of that limit.
+bool fills_fat(uint64_t size) { return size <= UINT32_MAX && is_full(size, UINT32_MAX); }
+
 // 1 if nothing has the name of this volume. A link that leads nowhere is a failure.
 int is_free(ar_io* io, uint32_t index, ar_error* error) {
   const std::string name = add_index(io->name, index);
@@ -260,9 +268,7 @@ int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error) {
   const auto look = [&](ar_io_file* file) {
     const int result = file->ops.get_file_size(file, size, error);
     if (result < 0) return result;
-    // A power cut may have taken a part of the last page.
-    const uint64_t pages = (*size + AR_PAGE_SIZE - 1) / AR_PAGE_SIZE;
-    if (pages != 0 && (pages + 1) * AR_PAGE_SIZE >= vol_max_size(io)) return 1;
+    if (is_full(*size, vol_max_size(io)) || fills_fat(*size)) return 1;
     ar_error details;
     const int closed = vol_was_closed(file, *size, &details);
     if (closed < 0) ar_error_test_and_set(error, &details);
