@@ -64,12 +64,15 @@ int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_
 constexpr size_t kVolumeCountAt = AR_PAGE_HEADER_SIZE + 6;
 constexpr size_t kFlagsAt = AR_PAGE_HEADER_SIZE + 8;
 constexpr size_t kUuidAt = AR_PAGE_HEADER_SIZE + 16;
+constexpr size_t kSessionAt = AR_PAGE_HEADER_SIZE + 32;
+constexpr size_t kSessionSize = 16;
 constexpr size_t kOffsetAt = AR_PAGE_HEADER_SIZE + 72;
 constexpr size_t kCommitOffsetAt = AR_PAGE_HEADER_SIZE + 80;
 constexpr size_t kVolumesAt = AR_PAGE_HEADER_SIZE + 112;
 constexpr size_t kVolumeSize = 12;
 constexpr size_t kMaxVolumes = 331;
-constexpr uint32_t kClosesVolume = 4;  // In the flags.
+constexpr uint32_t kHasCopy = 2;  // In the flags.
+constexpr uint32_t kClosesVolume = 4;
 
 bool was_written_to(const uint8_t* page, uint32_t index, uint64_t file_offset) {
   const size_t count = std::min<size_t>(load_be16(page + kVolumeCountAt), kMaxVolumes);
@@ -88,6 +91,19 @@ const uint8_t* last_commit_info(Bytes pages) {
     if (page[1] == AR_PAGE_CI && ar_page_type_if_intact(page) == AR_PAGE_CI) return page;
   }
   return nullptr;
+}
+
+// Older writers have closed a volume with an ordinary checkpoint. No other lies right behind the
+// commit that it repeats and comes from the same session.
+bool follows_own_commit(Bytes end) {
+  const uint8_t* last = &end[end.size() - AR_PAGE_SIZE];
+  const uint64_t distance = load_be64(last + kOffsetAt) - load_be64(last + kCommitOffsetAt);
+  if (distance == 0 || distance >= end.size() || distance % AR_PAGE_SIZE != 0) return false;
+  const uint8_t* commit = last - distance;
+  const bool has_copy = (load_be32(commit + kFlagsAt) & kHasCopy) != 0;
+  return distance == (has_copy ? 2 : 1) * AR_PAGE_SIZE &&
+         last_commit_info({commit, AR_PAGE_SIZE}) &&
+         std::memcmp(commit + kSessionAt, last + kSessionAt, kSessionSize) == 0;
 }
 
 }  // namespace
@@ -111,13 +127,19 @@ int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error) {
 
 int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error) {
   if (size < AR_PAGE_SIZE || size % AR_PAGE_SIZE != 0) return 0;
-  std::vector<uint8_t> last;
-  const int result = read_part(file, size - AR_PAGE_SIZE, last, error);
+  // The last page, and room for a commit and its copy in front of it.
+  const uint64_t length = std::min<uint64_t>(size, 3 * AR_PAGE_SIZE);
+  std::vector<uint8_t> end;
+  const int result = read_part(file, size - length, end, error);
   // The search for the last commit passes over one unreadable page: a commit's copy.
-  if (result == -KIV_ERR_IO || (result == 0 && last.size() != AR_PAGE_SIZE)) return 0;
+  if (result == -KIV_ERR_IO || (result == 0 && end.size() != length)) return 0;
   if (result != 0) return result;
+  const Bytes last = Bytes(end).last(AR_PAGE_SIZE);
+  // The checkpoint has been superseded since, and punched. Nothing else ends with a hole.
+  if (is_zero(last)) return 1;
   const uint8_t* page = last_commit_info(last);
-  return page != nullptr && (load_be32(page + kFlagsAt) & kClosesVolume) != 0 ? 1 : 0;
+  if (page == nullptr) return 0;
+  return (load_be32(page + kFlagsAt) & kClosesVolume) != 0 || follows_own_commit(end) ? 1 : 0;
 }
 
 int vol_is_only_begun(ar_io_file* file, ar_error* error) {

@@ -69,6 +69,14 @@ int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
   return result;
 }
 
+// Also a page short of it. And a power cut may have taken a part of the last page.
+bool is_full(uint64_t size, uint64_t max_size) {
+  return size != 0 && (size + AR_PAGE_SIZE - 1) / AR_PAGE_SIZE + 1 >= max_size / AR_PAGE_SIZE;
+}
+
+// Volumes are copied from FAT disks to others, which do not tell of that limit.
+bool fills_fat(uint64_t size) { return size <= UINT32_MAX && is_full(size, UINT32_MAX); }
+
 // 1 if nothing has the name of this volume. A link that leads nowhere is a failure.
 int is_free(ar_io* io, uint32_t index, ar_error* error) {
   const std::string name = add_index(io->name, index);
@@ -260,8 +268,7 @@ int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error) {
   const auto look = [&](ar_io_file* file) {
     const int result = file->ops.get_file_size(file, size, error);
     if (result < 0) return result;
-    const bool is_full = *size != 0 && *size + AR_PAGE_SIZE >= vol_max_size(io);
-    if (is_full && *size % AR_PAGE_SIZE == 0) return 1;
+    if (is_full(*size, vol_max_size(io)) || fills_fat(*size)) return 1;
     ar_error details;
     const int closed = vol_was_closed(file, *size, &details);
     if (closed < 0) ar_error_test_and_set(error, &details);
@@ -277,20 +284,20 @@ int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error) {
 int vol_find_absent(ar_io* io, std::span<const uint32_t> listed, uint32_t* absent,
                     ar_error* error) {
   *absent = 0;
-  for (uint32_t next = vol_last(io)->index + 1;; ++next) {
-    uint64_t size = 0;
-    const int ended = vol_has_ended(io, next - 1, &size, error);
-    if (ended <= 0) return ended;
-    if (std::find(listed.begin(), listed.end(), next) == listed.end()) {
-      const int free = is_free(io, next, error);
-      if (free > 0) *absent = next;
-      return std::min(free, 0);
-    }
+  uint32_t last = vol_last(io)->index;
+  // Behind one that another follows the archive has gone on, however that one ends.
+  for (; std::find(listed.begin(), listed.end(), last + 1) != listed.end(); ++last) {
     const int begun =
-        look_into(io, next, error, [&](auto* file) { return vol_is_only_begun(file, error); });
+        look_into(io, last + 1, error, [&](auto* file) { return vol_is_only_begun(file, error); });
     if (begun < 0) return ar_slot_error(begun);
-    if (begun > 0) *absent = next;
+    if (begun > 0) *absent = last + 1;
   }
+  uint64_t size = 0;
+  const int ended = vol_has_ended(io, last, &size, error);
+  if (ended <= 0) return ended;
+  const int free = is_free(io, last + 1, error);
+  if (free > 0) *absent = last + 1;
+  return std::min(free, 0);
 }
 
 int vol_check_name(ar_io* io, const std::string& name, ar_error* error) {

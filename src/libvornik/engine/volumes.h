@@ -107,9 +107,9 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error);
 // failure: the file is full or a page short of it, or was closed earlier. Gives its size too.
 int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error);
 // The volume that is missing if the archive has gone on behind those that were `listed`, from the
-// last one that the engine knows; 0 if nothing hints at one. A volume that was only begun does not
-// count as there. AR_ERR_FILE_NOT_FOUND, with its path in `error`, if a link has the missing one's
-// name: then it is on a disk that is away.
+// last one that the engine knows; 0 if nothing hints at one. Only the end of the last one counts.
+// A volume that was only begun does not count as there. AR_ERR_FILE_NOT_FOUND, with its path in
+// `error`, if a link has the missing one's name: then it is on a disk that is away.
 int vol_find_absent(ar_io* io, std::span<const uint32_t> listed, uint32_t* absent, ar_error* error);
 // AR_ERR_INVALID_PARAMS, with a line that says why, if the engine was bound by the `name` of a
 // later volume and there is no such volume.

@@ -1,5 +1,6 @@
 #include "libvornik/trees/cursor.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "libkiv_io/bug.h"
@@ -60,6 +61,28 @@ int compare(const lsm_ctree_iter& cursor, const lsm_mem_node& a, const lsm_mem_n
   return cursor.tree->format.order.compare(a.head, a.key, b.head, b.key);
 }
 
+// The most pages that a leaf takes. Short entries never need a second one.
+uint32_t most_pages(const lsm_entry_format& format) {
+  constexpr uint32_t kShort = 64;
+  const bool is_short = format.key_len != 0 && format.key_len + format.val_len <= kShort;
+  return is_short ? 1 : get_nr_pages_for_data(LSM_NODE_MAX_SIZE);
+}
+
+// All leaves are equally deep, and those right below the root are all that the tree has. So a leaf
+// at the top that is reached too soon has been found through a node in a directory's place.
+int check_depth(lsm_ctree_iter& cursor) {
+  lsm_level& level = cursor.tree->levels[cursor.level];
+  level.depth = std::max(level.depth, cursor.depth);
+  bool is_whole = cursor.depth == level.depth;
+  if (cursor.depth == 2) {
+    const lsm_node& root = lsm_page_node(cursor.path[0].page);
+    const uint64_t pages = level.size / AR_PAGE_SIZE - root.pages();
+    const uint64_t leaves = root.entries.count;
+    is_whole &= pages >= leaves && pages <= leaves * most_pages(cursor.tree->format);
+  }
+  return is_whole ? 0 : damaged(cursor, "ctree has more levels than a look-up finds");
+}
+
 // What the superblock or the directory says of the loaded node at the top must be true of it. A
 // misdirected write may have put another one there, which lacks the keys that are searched in it.
 int check_place(lsm_ctree_iter& cursor) {
@@ -78,6 +101,7 @@ int check_place(lsm_ctree_iter& cursor) {
     if (compare(cursor, named, last) != 0) {
       return damaged(cursor, "ctree page ends with a wrong key");
     }
+    if (int error = node.directory() ? 0 : check_depth(cursor)) return error;
   }
   node.in_place = true;
   return 0;

@@ -230,6 +230,7 @@ void lsm_set_root(lsm& tree, int level, const lsm_ctree& ctree) {
   }
   static_cast<lsm_ctree&>(tree.levels[level]) = ctree;
   tree.levels[level].root_page.reset();
+  tree.levels[level].depth = 0;
   tree.nr_ctree = std::max(tree.nr_ctree, level + 1);
   lsm_level_changed(tree, level);
 }

@@ -79,6 +79,7 @@ struct lsm_level : lsm_ctree {
   ar_page_ref root_page;   // Once somebody has asked for it.
   uint64_t threshold = 0;  // The size from which the level is merged into the next.
   uint64_t version = 0;    // The tree's `version` at the level's last change.
+  uint32_t depth = 0;      // The most nodes from the root to a leaf that a look-up has met.
   bool merging = false;    // A merge that covers it is queued or running.
   kiv_co_waitqueue waitq;  // For the end of that.
 };

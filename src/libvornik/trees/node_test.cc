@@ -125,7 +125,17 @@ CO_TEST(Node, ALeafThatEndsTooEarlyIsDamageToEveryLookUp) {
 }
 
 CO_TEST(Node, InAnothersPlaceIsDamageToEveryLookUp) {
+  const std::vector<HandMade> three_levels = {
+      Directory({{5, 1}, {9, 2}}), Directory({{2, 3}, {5, 4}}), Directory({{7, 5}, {9, 6}}),
+      Leaf({{1, 0}, {2, 0}}),      Leaf({{4, 0}, {5, 0}}),      Leaf({{6, 0}, {7, 0}}),
+      Leaf({{8, 0}, {9, 0}})};
+  std::vector<HandMade> with_lower_root = three_levels;
+  with_lower_root[0] = three_levels[2];
+  std::vector<HandMade> with_leaf_as_directory = three_levels;
+  with_leaf_as_directory[1] = three_levels[4];
   const std::vector<HandMade> trees[] = {
+      with_lower_root,
+      with_leaf_as_directory,
       // The leaf up to 9 lies where that up to 5 should.
       {Directory({{5, 1}, {9, 2}}), Leaf({{8, 0}, {9, 0}}), Leaf({{8, 0}, {9, 0}})},
       // A leaf lies where the root should.

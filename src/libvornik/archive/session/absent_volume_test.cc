@@ -1,9 +1,11 @@
 // What happens to the backups of an archive whose last volume is away for a time.
 #include <filesystem>
 
+#include "libvornik/archive/format/commit_page.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/archive/testing/validate.h"
+#include "libvornik/pages/format.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/upkeep.h"
 
@@ -17,23 +19,40 @@ const Contents kSecond = {{"second", Noise(8 * kMiB, 2)}};
 const Contents kThird = {{"third", Noise(8 * kMiB, 3)}};
 
 // How the volume before the last one comes to its end.
-enum End { kFull, kClosed };
+enum End { kFull, kClosed, kClosedByOlderWriter };
+
+// Of a page that closes its volume.
+void TakeMarkAway(const std::string& path) {
+  std::string bytes = TestSupport::ReadFile(path);
+  auto* page = reinterpret_cast<uint8_t*>(&bytes[bytes.size() - AR_PAGE_SIZE]);
+  uint8_t& flags = page[AR_PAGE_HEADER_SIZE + 11];
+  if (page[1] != AR_PAGE_CI || (flags & AR_CI_CLOSES_VOLUME) == 0) return;
+  flags &= ~AR_CI_CLOSES_VOLUME;
+  ar_page_fill_header(page, AR_PAGE_CI);
+  TestSupport::WriteFile(path, bytes);
+}
 
 // An archive of two backups, whose second one lies in its last volume too. In rewrite mode it has
 // taken over space.
 class TwoBackups {
  public:
-  TwoBackups(ar_mode mode, End end) : ar(storage, mode | AR_OPEN_CREATE, SplitAt(4 * kMiB)) {
+  // What follows a closed volume fits into the next one.
+  TwoBackups(ar_mode mode, End end)
+      : second{{"second", Noise((end == kFull ? 8 : 3) * kMiB, 2)}},
+        ar(storage, mode | AR_OPEN_CREATE, SplitAt(4 * kMiB)) {
     BackUp(ar, {{"removed", Noise(3 * kMiB)}});
     BackUp(ar, kFirst);
     EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
     EXPECT_EQ(archive_commit(ar), 0);
     const std::string last_before = LastVolume();
-    if (end == kClosed) {
+    if (end != kFull) {
       EXPECT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
     }
-    BackUp(ar, kSecond);
+    BackUp(ar, second);
     EXPECT_EQ(ar.Close(), 0);
+    if (end == kClosedByOlderWriter) {
+      for (const auto& [name, bytes] : storage.Files()) TakeMarkAway(storage.Path(name));
+    }
     last = LastVolume();
     EXPECT_NE(last, last_before);
   }
@@ -50,6 +69,7 @@ class TwoBackups {
     EXPECT_EQ(ar.Close(), 0);
   }
 
+  const Contents second;
   TestStorage storage;
   TestArchive ar;
   std::string last;
@@ -81,10 +101,10 @@ CO_TEST(ArchiveAbsentVolume, LosesNothingBeforeAnotherCommitTakesItsPlace) {
         ar.Abandon();
       }
       backups.MoveLastBack();
-      backups.ExpectSlices({{2, kFirst}, {3, kSecond}});
+      backups.ExpectSlices({{2, kFirst}, {3, backups.second}});
       ar.Reopen(mode);
       ASSERT_EQ(ar.Close(), 0);
-      backups.ExpectSlices({{2, kFirst}, {3, kSecond}});
+      backups.ExpectSlices({{2, kFirst}, {3, backups.second}});
 
       backups.MoveLastAway();
       ar.Reopen(mode);
@@ -96,8 +116,60 @@ CO_TEST(ArchiveAbsentVolume, LosesNothingBeforeAnotherCommitTakesItsPlace) {
   }
 }
 
+// The pages that closed the volumes before it are holes by now, and so are the commits in these.
+CO_TEST(ArchiveAbsentVolume, LosesNothingBehindVolumesThatWerePunched) {
+  const TestStorage storage;
+  TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(4 * kMiB));
+  for (int slice = 1; slice <= 3; ++slice) {
+    BackUp(ar, {{"removed", Noise(kMiB, slice)}});
+    ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+  }
+  BackUp(ar, kSecond);
+  for (uint32_t slice = 1; slice <= 3; ++slice) {
+    ASSERT_EQ(archive_slice_rm(ar, slice, nullptr), 0);
+  }
+  ASSERT_EQ(archive_punch_holes(ar), 0);
+  ASSERT_EQ(ar.Close(), 0);
+  const auto files = storage.Files();
+  const std::string last = storage.Path(std::next(files.rbegin())->first);
+
+  fs::rename(last, last + " away");
+  ar.Reopen(AR_MODE_APPEND);
+  ar.Abandon();
+  fs::rename(last + " away", last);
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_TRUE(Shown(ar, 4) == kSecond);
+  EXPECT_EQ(Validate(ar), 0);
+}
+
+CO_TEST(ArchiveAbsentVolume, IsFoundAgainAlsoIfAKilledWriterHasFilledIt) {
+  const TestStorage storage;
+  TestArchive ar(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(4 * kMiB));
+  BackUp(ar, kFirst);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string last = storage.Path("test-0001.qmrf");
+  ar.Reopen(AR_MODE_APPEND);
+  BackUp(ar, {{"small", "text"}});
+  ASSERT_EQ(ar.Close(), 0);
+  fs::resize_file(last, 4 * kMiB);  // As by a writer who was killed.
+
+  fs::rename(last, last + " away");
+  ar.Reopen(AR_MODE_APPEND);
+  ar.Abandon();
+  fs::resize_file(last, 4 * kMiB);
+  ar.Reopen(AR_MODE_APPEND);
+  ar.Abandon();
+  ASSERT_TRUE(fs::exists(storage.Path("test-0002.qmrf")));
+  fs::rename(last + " away", last);
+  for (const ar_mode mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
+    ar.Reopen(mode);
+    EXPECT_TRUE(Shown(ar, 2) == (Contents{{"small", "text"}})) << mode;
+    EXPECT_EQ(Validate(ar), 0);
+  }
+}
+
 CO_TEST(ArchiveAbsentVolume, KeepsTheArchiveShutWhileItsLinkLeadsNowhere) {
-  for (const End end : {kFull, kClosed}) {
+  for (const End end : {kFull, kClosed, kClosedByOlderWriter}) {
     TwoBackups backups(AR_MODE_REWRITE, end);
     TestArchive& ar = backups.ar;
     const std::string volume = backups.storage.Path(backups.last);
@@ -117,7 +189,7 @@ CO_TEST(ArchiveAbsentVolume, KeepsTheArchiveShutWhileItsLinkLeadsNowhere) {
     ar.Reopen(AR_MODE_REWRITE);
     BackUp(ar, kThird);
     ASSERT_EQ(ar.Close(), 0);
-    backups.ExpectSlices({{2, kFirst}, {3, kSecond}, {4, kThird}});
+    backups.ExpectSlices({{2, kFirst}, {3, backups.second}, {4, kThird}});
   }
 }
 

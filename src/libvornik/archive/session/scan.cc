@@ -6,6 +6,7 @@
 
 #include "libkiv_io/log.h"
 #include "libvornik/archive/format/header.h"
+#include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"
 
 namespace {
@@ -127,35 +128,45 @@ int open_listed(ar_io* io, ar_vol& vol, uint32_t index, ar_error* error) {
   return vol_open(io, &vol, false, error);
 }
 
-std::optional<ar_ci> read_last_page(ar_io* io, uint32_t index) {
+// As far as it can be read.
+std::optional<ar_ci> newest_ci_in(ar_io* io, uint32_t index) {
   ar_vol_probe probe(io, index);
-  ar_vol& vol = probe.vol();
-  uint64_t size = 0;
-  if (open_listed(io, vol, index, nullptr) != 0 || ar_vol_size(vol, &size, nullptr) != 0 ||
-      size < AR_PAGE_SIZE || size % AR_PAGE_SIZE != 0) {
-    return std::nullopt;
-  }
-  std::vector<uint8_t> page(AR_PAGE_SIZE);
-  size -= AR_PAGE_SIZE;
-  if (read_whole(io, vol, page, size, nullptr) != 0) return std::nullopt;
-  return ar_last_ci_in(io, page, index, size);
+  ar_scan scan;
+  if (open_listed(io, probe.vol(), index, nullptr) != 0) return std::nullopt;
+  scan_volume(io, probe.vol(), AR_NO_OFFSET, scan, nullptr);
+  return scan.newest;
+}
+
+// Whether a writer began it in the place of a volume that was away.
+bool is_substitute(ar_io* io, uint32_t index) {
+  ar_vol_probe probe(io, index);
+  return open_listed(io, probe.vol(), index, nullptr) == 0 &&
+         vol_is_only_begun(probe.vol().file, nullptr) > 0;
 }
 
 // A writer may have begun new volumes while one was away that has come back since, and the newest
 // page of them is a checkpoint of an earlier commit than that one's. Gives the place of the volume
-// with the latest commit, from that of the checkpoint on.
+// with the latest commit, from that of the checkpoint on, whose file is open.
 std::size_t find_later_commit(ar_io* io, std::span<const uint32_t> volumes, std::size_t place,
-                              const ar_ci& newest) {
+                              ar_io_file* file, const ar_ci& newest) {
   if (!newest.is_checkpoint()) return place;
   uint32_t of_commit = 0;
   for (const ar_ci_volume& volume : newest.volumes) {
     if (volume.start <= newest.commit_offs) of_commit = volume.index;
   }
-  for (std::size_t next = place + 1; next < volumes.size() && volumes[next] > of_commit; ++next) {
-    const std::optional<ar_ci> ci = read_last_page(io, volumes[next]);
-    if (ci && ci->uuid == newest.uuid && ci->commit_seq > newest.commit_seq) return next;
+  const auto between = volumes.subspan(place + 1);
+  const auto end = std::find_if(between.begin(), between.end(),
+                                [&](uint32_t index) { return index <= of_commit; });
+  const auto begun = [io](uint32_t index) { return is_substitute(io, index); };
+  if (vol_is_only_begun(file, nullptr) <= 0 && std::none_of(between.begin(), end, begun)) {
+    return place;
   }
-  return place;
+  // That commit need not be at the end of its volume: somebody may have been killed behind it.
+  const auto later = std::find_if(between.begin(), end, [&](uint32_t index) {
+    const std::optional<ar_ci> ci = newest_ci_in(io, index);
+    return ci && ci->uuid == newest.uuid && ci->commit_seq > newest.commit_seq;
+  });
+  return later == end ? place : place + 1 + (later - between.begin());
 }
 
 }  // namespace
@@ -261,7 +272,8 @@ int ar_find_newest_ci(ar_io* io, std::span<const uint32_t> volumes, uint64_t max
     int result = open_listed(io, vol, index, &details);
     if (result == 0) result = ar_ci_scan(io, vol, max_offset, newest.scan, &details);
     if (result == 0 && newest.scan.newest) {
-      const std::size_t later = find_later_commit(io, volumes, place, *newest.scan.newest);
+      const std::size_t later =
+          find_later_commit(io, volumes, place, vol.file, *newest.scan.newest);
       if (later == place) return 0;
       newest.scan = {};
       place = later - 1;
