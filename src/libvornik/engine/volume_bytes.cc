@@ -122,7 +122,10 @@ int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error) {
   if (size <= kLengthToLookAt) return begins_with_hole ? 1 : 0;
   const uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
   if (const int result = read_part(file, end - kLengthToLookAt, part, error)) return result;
-  return has_an_intact_page(part) || (begins_with_hole && is_zero(part)) ? 1 : 0;
+  if (has_an_intact_page(part) || (begins_with_hole && is_zero(part))) return 1;
+  // A power cut may have left torn pages there, and the last commit lies before them.
+  const int writer = vol_find_writer(file, index, std::nullopt, error);
+  return writer < 0 ? writer : (writer == kThisArchive ? 1 : 0);
 }
 
 int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error) {

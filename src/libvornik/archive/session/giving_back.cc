@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr uint32_t kLongestSecondOpen = 10'000;  // Milliseconds.
+
 // Version 2 of the storage protocol has no lock for readers: they lose what they read.
 bool would_end_all_reading(const archive* ar) {
   ar_io_dir* dir = ar->io->dir;
@@ -72,7 +74,9 @@ int ar_give_back_unneeded(archive* ar) {
     if (const int result = ar_advance_reuse_seq(ar)) return ar->transactions->record(result);
   }
   const ar_transaction transaction(ar);
-  return ar_release_idle_space(ar);
+  const int released = ar_release_idle_space(ar);
+  // The storage service punches nothing under a reader, who may have come later.
+  return released == AR_ERR_LOCKED ? 0 : released;
 }
 
 bool ar_holes_are_due(archive* ar) {
@@ -92,8 +96,14 @@ int ar_commit_slices(archive* ar, const char* type, uint32_t flags) {
 int ar_make_room(archive* ar) {
   const ar_io* io = ar->io.get();
   if (ar_io_is_multivolume(io) || ar_io_is_object_storage(io)) return 0;
-  // It is not worth a commit: the next one stores it, and without any the next open does it again.
-  if (is_share_unused(ar, 1, 50)) log_failure(ar, ar_give_back_unneeded(ar));
+  if (!is_share_unused(ar, 1, 50)) return 0;
+  const int released = ar_give_back_unneeded(ar);
+  log_failure(ar, released);
+  // Without a commit the next open does it again. That is worth one only where it ends all reading,
+  // and no upgrade.
+  if (released > 0 && would_end_all_reading(ar) && ar->pending_upgrade == nullptr) {
+    ar->transactions->mark_dirty();
+  }
   return archive_get_write_error(ar);
 }
 
@@ -117,6 +127,8 @@ int ar_fini_on_full_storage(archive* ar, ar_error* error) {
   kiv_log(KIV_LOG_INFO, "ar#%u: the storage is full, what was not committed is given back", io->id);
   archive* again = archive_alloc();
   again->io->context = kiv_context_alloc(io->context.get());  // `archive_cancel` ends this too.
+  // Another writer may have it for hours, and the storage may be gone.
+  kiv_context_set_timeout(*again->io->context, kLongestSecondOpen);
   archive_set_allow_upgrade(again, true);
   archive_set_allow_write_mode_change(again, true);
   if (archive_open(again, dir, name, mode, nullptr) == 0) archive_close(again, nullptr);

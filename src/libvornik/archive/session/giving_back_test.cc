@@ -1,8 +1,10 @@
+#include "libkiv_io/clock.h"
 #include "libvornik/archive/testing/disk_use.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/upkeep.h"
+#include "tests/support/stand_in.h"
 
 namespace {
 
@@ -32,6 +34,25 @@ CO_TEST(GivingBack, AFailedBackupLeavesADiskAsFullAsItWas) {
   }
 }
 
+// On the service an open waits for the lock for minutes.
+CO_TEST(GivingBack, AFailedBackupDoesNotWaitLongForTheNextWriter) {
+  const TestStorage storage(Storage::kService);
+  const TestStorage elsewhere(storage.address());
+  FaultyDir disk(storage);
+  TestArchive ar(disk.get()), other;
+  BackUp(ar, {{"item", Noise(kMiB)}});
+  disk.judge = [&](const FaultyDir::Call& call) -> FaultyDir::Fate {
+    if (call.op == "open" && other.get() == nullptr) {
+      EXPECT_EQ(other.Open(elsewhere, kCreate), 0);
+    }
+    return {.error = call.op == "write" ? KIV_ERR_NO_SPACE : KIV_ERR_OK};
+  };
+  const uint64_t began = get_abs_time_ms();
+  EXPECT_EQ(ar.Close(), AR_ERR_NO_SPACE);
+  EXPECT_LT(get_abs_time_ms() - began, 60'000u);
+  EXPECT_NE(other.get(), nullptr);
+}
+
 // Each night changes a few of many files, and nothing is ever removed.
 CO_TEST(GivingBack, FinishedSlicesGiveSupersededIndexPagesBack) {
   constexpr int kFiles = 3000;
@@ -55,6 +76,24 @@ CO_TEST(GivingBack, FinishedSlicesGiveSupersededIndexPagesBack) {
   const ar_space_usage usage = UsageOf(ar);
   EXPECT_LT(AllocatedBytes(storage), 2 * (usage.data + usage.meta) + kMiB);
   EXPECT_EQ(Validate(ar), 0);
+}
+
+// Under version 2 of the storage protocol each time ends all reading.
+CO_TEST(GivingBack, AWriterWhoChangesNothingEndsNoReadingTwice) {
+  const TestStorage storage(Storage::kService);
+  storage.service().Tell("configure", R"({"gateway": {"capabilities": {"proto_v2": true}}})");
+  TestArchive ar(storage);
+  for (const uint64_t seed : {1, 2, 3}) BackUp(ar, {{"item", Noise(kMiB, seed)}});
+  for (const uint32_t slice : {1, 2}) ASSERT_EQ(archive_slice_rm(ar, slice, nullptr), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  EXPECT_LT(AllocatedBytes(storage), 2 * kMiB);
+  ASSERT_EQ(ar.Close(), 0);
+
+  const TestStorage elsewhere(storage.address());
+  TestArchive reader(elsewhere, AR_MODE_READONLY);
+  ar.Reopen(AR_MODE_APPEND);
+  ASSERT_EQ(ar.Close(), 0);
+  EXPECT_TRUE(Shown(reader) == (Contents{{"item", Noise(kMiB, 3)}}));
 }
 
 CO_TEST(GivingBack, WhatAKilledWriterHasUploadedIsDeleted) {

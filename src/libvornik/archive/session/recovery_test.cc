@@ -288,6 +288,30 @@ CO_TEST(ArchiveRecovery, AFirstCommitThatTheServiceHasCutShortBlocksNoLaterOne) 
   }
 }
 
+// The volume's beginning was given back, and at its end a power cut has left half a page.
+CO_TEST(ArchiveRecovery, AVolumeWithoutAnIntactPageAtEitherEndIsStillOne) {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate,
+                 [](archive* each) { archive_set_punch_hole_thresholds(each, 0, 0, 4096); });
+  ASSERT_EQ(archive_commit(ar), 0);
+  ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
+  for (const uint64_t seed : {1, 2}) BackUp(ar, {{"item", Noise(200'000, seed)}});
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  ASSERT_EQ(ar.Close(), 0);
+
+  const std::string path = storage.Path("test-0001.qmrf");
+  const std::string left = TestSupport::ReadFile(path);
+  ASSERT_GE(left.find_first_not_of('\0'), 64u << 10);
+  std::string tail(20 * AR_PAGE_SIZE, '\0');
+  tail.replace(tail.size() - 512, 512, Noise(512));
+  TestSupport::WriteFile(path, left + tail);
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
+    ASSERT_EQ(ar.Open(storage, mode), 0);
+    EXPECT_TRUE(Shown(ar) == (Contents{{"item", Noise(200'000, 2)}}));
+    ASSERT_EQ(ar.Close(), 0);
+  }
+}
+
 // It has no pages but those of headers and commits, either.
 CO_TEST(ArchiveRecovery, ABackupOfMereFoldersIsNotTakenForAFirstCommit) {
   const TestStorage storage;

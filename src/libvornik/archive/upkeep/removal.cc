@@ -99,10 +99,8 @@ int ar_slice_rm_locked(archive* ar, uint32_t slice_id, ar_progress* progress) {
   if (result < 0) return result;
   ar_item_log(KIV_LOG_INFO, ar, "removed slice %u", slice_id);
 
-  // The storage service does not punch under a reader, who may have come just now.
   if (ar_holes_are_due(ar)) result = ar_punch_holes_locked(ar);
-  if (result == AR_ERR_NOT_SUPPORTED || result == AR_ERR_LOCKED)
-    result = archive_get_write_error(ar);
+  if (result == AR_ERR_NOT_SUPPORTED) result = archive_get_write_error(ar);
   if (result < 0) return result;
   ar_progress_complete(progress);
   return 0;
