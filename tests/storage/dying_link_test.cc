@@ -138,8 +138,8 @@ TEST_P(DyingLinksInBoth, LinksThatCarryLittleStillGetAllAcross) {
   EXPECT_LT(watch.Seconds() - writing, 20);
 }
 
-// A whole answer must come on one link.
-TEST_F(Version2Test, AReadGetsAcrossLinksThatCarryLessThanAMebibyte) {
+// A whole answer, or under version 1 a whole sample, must come on one link.
+TEST_P(DyingLinksInBoth, AReadGetsAcrossLinksThatCarryLessThanAMebibyte) {
   Start();
   const std::string data = RandomBytes(4 * kMiB);
   orvel_file* file = Open("/1/a");

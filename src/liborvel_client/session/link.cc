@@ -86,6 +86,7 @@ int read_body(msr_conn& conn, const msr_frame_header& header, msr_reqpayload& pa
       const size_t size = std::min(part->size() - from, kReadStep);
       if (const int error = msr_conn_recv_data(conn, part->data() + from, size)) {
         kiv_co_log(KIV_LOG_ERROR, "failed to read the body of %s", header.describe().c_str());
+        conn.broke_in_body = conn.broke;
         return error;
       }
     }
@@ -273,7 +274,7 @@ class link_writer {
 void give_up_if_too_long(msr_ereq& req, const msr_conn& conn) {
   constexpr unsigned kLinks = 3;
   constexpr size_t kShortest = 16 << 10;
-  if (req.complete || !conn.broke || req.divisible_answer <= kShortest) return;
+  if (req.complete || !conn.broke_in_body || req.divisible_answer <= kShortest) return;
   req.links_too_short = conn.bytes < req.divisible_answer ? req.links_too_short + 1 : 0;
   if (req.links_too_short < kLinks) return;
   kiv_ctx_log(req.ctx.get(), KIV_LOG_WARNING, "links break before they have carried %zu bytes",
@@ -292,9 +293,12 @@ void give_requests_back(msr_conn& conn) {
     session.ereqs_unsent.emplace(sent.request->seq, sent.request);
   }
   for (const auto& [eseq, req] : session.ereqs_by_eseq) {
-    if (!req->acked || req->conn_id != conn.conn_id) continue;
-    kiv_ctx_log(req->ctx.get(), KIV_LOG_TRACE, "nop will be sent");
-    session.ereqs_unsent.emplace(eseq, req);
+    if (req->conn_id != conn.conn_id) continue;
+    if (req->acked) {
+      kiv_ctx_log(req->ctx.get(), KIV_LOG_TRACE, "nop will be sent");
+      session.ereqs_unsent.emplace(eseq, req);
+    }
+    // An answer may come before the acknowledgement.
     give_up_if_too_long(*req, conn);
   }
   msr_session_wake_writers(session);

@@ -225,6 +225,30 @@ CO_TEST(Link, APeerThatAcknowledgesNoReplyLosesItsLink) {
   EXPECT_FALSE(honest.is_closed);
 }
 
+CO_TEST(Link, ARequestWhoseAnswerNoLinkCarriesIsGivenUp) {
+  constexpr uint32_t kAnswer = 1 << 20;
+  Session session;
+  const msr_ereq_ref req = session.Submit();
+  req->divisible_answer = kAnswer;
+  // That these break says nothing about the length.
+  for (int i = 0; i < 5; ++i) {
+    Wire& wire = session.Link();
+    EXPECT_THAT(wire.Received(), ElementsAre("request 0"));
+    wire.Cut();
+  }
+  EXPECT_FALSE(req->complete);
+  // The peer answers before it acknowledges the request.
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_FALSE(req->complete);
+    Wire& wire = session.Link();
+    EXPECT_THAT(wire.Received(), ElementsAre("request 0"));
+    const msr_frame_header header = {kMsrServiceMagic, 0, 0, kMsrSetResponse, 0, kAnswer};
+    wire.to_client.append(msr_encoded(header).view());
+    wire.Cut();
+  }
+  EXPECT_TRUE(req->timed_out);
+}
+
 CO_TEST(Link, ARepeatedRequestOfThePeerMovesItsReplyToTheNewLink) {
   Session session;
   Wire& first = session.Link();

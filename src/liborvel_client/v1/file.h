@@ -10,6 +10,8 @@
 #include "liborvel_client/v1/names.h"
 #include "liborvel_client/v1/request.h"
 
+inline constexpr size_t kV1LongestRead = size_t{1} << 31;
+
 // A file that is open under version 1: a name, and a lock that must be kept alive.
 struct v1_file final : orvel_file {
   // Holds no lock yet.
@@ -31,6 +33,7 @@ struct v1_file final : orvel_file {
   const v1_file_name name;
   v1_lock lock;
   v1_batch reads;
+  size_t read_size = kV1LongestRead;      // What a request asks for at most.
   std::unique_ptr<v1_appender> appender;  // Of a write handle that is open.
 };
 

@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32_t kRequestMs = 30000;
 constexpr uint32_t kReadSampleMs = 40000;
+constexpr size_t kShortestRead = 64 << 10;
 
 int begin_read_file(v1_file& file, v1req& req, uint64_t offset, uint64_t length,
                     orvel_onwire_v1resp_read& answer) {
@@ -84,12 +85,22 @@ int pread_once(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   return static_cast<int>(total);
 }
 
+// A sample must get across on one link. So each failure halves what is asked for, and each success
+// doubles it.
+int read_some(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
+  const size_t asked = std::min(buffer.size(), file.read_size);
+  const int count = pread_once(file, offset, buffer.first(asked));
+  file.read_size =
+      count < 0 ? std::max(asked / 2, kShortestRead) : std::min(2 * file.read_size, kV1LongestRead);
+  return count;
+}
+
 // Returns the count, which is short only if the gateway's file is.
 int read_from_gateway(v1_file& file, uint64_t offset, std::span<std::byte> buffer) {
   size_t total = 0;
   while (total < buffer.size()) {
     const int count = orvel_with_retries(file.client, KIV_NO_TIMEOUT, [&] {
-      return pread_once(file, offset + total, buffer.subspan(total));
+      return read_some(file, offset + total, buffer.subspan(total));
     });
     if (count < 0) {
       kiv_co_log(KIV_LOG_ERROR, "%s: readv1: timed out %d (%s)", file.tag(), count,
