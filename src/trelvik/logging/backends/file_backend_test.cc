@@ -97,6 +97,14 @@ TEST_F(FileBackendTest, AFailedRotationIsReportedAndLoggingGoesOn) {
   EXPECT_THAT(Panics(), HasSubstr("FileBackend: unable to remove " + folder_ / "a.log.bak. error"));
   EXPECT_THAT(Panics(), HasSubstr("FileBackend: unable to rename"));
   EXPECT_EQ(Read("a.log"), "on\n");
+
+  // Without a limit on its size, it keeps what it has.
+  FileConfig daily = BareFile("a.log");
+  daily.OneDay = true;
+  Put("a.log", "yesterday\n", std::chrono::hours(24));
+  TuneChannel("file", daily);
+  for (const char* text : {"1", "2"}) Say("file", text);
+  EXPECT_EQ(Read("a.log"), "yesterday\n1\n2\n");
 }
 
 TEST_F(FileBackendTest, ASecondWriterLeavesTheLiveLogAloneAndTakesOverLater) {

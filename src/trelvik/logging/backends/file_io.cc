@@ -146,8 +146,7 @@ void FileIo::Close() {
 
 bool FileIo::IsDueForRotation(uint32_t max_size, bool one_day) {
   if (!IsFile()) return false;
-  return (max_size != kNoLimit && IsLargerThan(max_size)) ||
-         (one_day && IsOfAnotherDay(last_length_));
+  return IsFull(max_size) || (one_day && IsOfAnotherDay(last_length_));
 }
 
 bool FileIo::IsOfAnotherDay(int64_t new_text) {
@@ -181,14 +180,15 @@ void FileIo::MoveNextIntoPlace() {
   if (next_) place_.Beside(kNextSuffix).MoveTo(place_);
 }
 
-bool FileIo::OpenNext() {
-  Close();
+bool FileIo::OpenNext(bool log_is_full) {
   PrivateFd next = std::move(next_);
-  if (!next) return Open(path_, /*append=*/false);
-  if (!place_.Holds(next.Get())) {
-    place_.Beside(kNextSuffix).Remove();
-    return Open(path_, /*append=*/false);
+  if (!next || !place_.Holds(next.Get())) {
+    if (next) place_.Beside(kNextSuffix).Remove();
+    if (log_is_full && IsInPlace()) Empty();
+    Close();
+    return Open(path_, /*append=*/true);
   }
+  Close();
   Take(UniqueFd(next.Release()));
   return true;
 }
