@@ -153,9 +153,14 @@ bool FileIo::IsOfAnotherDay(int64_t new_text) {
   if (!IsFile() || !day_.MayBeOver()) return false;
   const std::time_t now = GetFileTime(place_, file_.Get());
   if (!day_.IsOver(now)) return false;
-  if (GetSize() > new_text) return true;
+  if (GetSize() > new_text && !HasRotatedOn(now)) return true;
   day_.Begin(now);
   return false;
+}
+
+bool FileIo::HasRotatedOn(std::time_t day) const {
+  const UniqueFd older = place_.Beside(kOlderGenerationSuffix).Open(O_RDONLY);
+  return older && CompareDays(GetLastWriteTime(older.Get()), day) == 0;
 }
 
 bool FileIo::MoveToOlderGeneration(const char* backend) {
@@ -184,7 +189,7 @@ bool FileIo::OpenNext(bool log_is_full) {
   PrivateFd next = std::move(next_);
   if (!next || !place_.Holds(next.Get())) {
     if (next) place_.Beside(kNextSuffix).Remove();
-    if (log_is_full && IsInPlace()) Empty();
+    if (log_is_full && StillNames(path_, file_.Get())) Empty();
     Close();
     return Open(path_, /*append=*/true);
   }

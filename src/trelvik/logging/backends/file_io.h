@@ -125,6 +125,9 @@ class FileIo : Common::NonCopyable {
   // noticed a few kilobytes late.
   bool IsLargerThan(int64_t limit);
   bool WaitForRoom();
+  // Whether the older generation already ends on that day. A clock that is set back lets the same
+  // day begin twice, and the second rotation would cost what the first has kept.
+  bool HasRotatedOn(std::time_t day) const;
 
   PrivateFd file_;
   PrivateFd next_;
