@@ -178,6 +178,7 @@ bool FileIo::MoveToOlderGeneration(const char* backend) {
 void FileIo::MakeNext() {
   UniqueFd file = place_.Beside(kNextSuffix).Open(kLogFlags);
   if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0 || !MakeEmpty(file.Get())) return;
+  CopyRights(file_.Get(), file.Get());
   next_ = std::move(file);
 }
 
@@ -275,6 +276,22 @@ UniqueFd FileIo::DupHandle(int fd, const char* name) {
   UniqueFd copy(fcntl(fd, F_DUPFD_CLOEXEC, 0));
   if (!copy) PanicMessage("gzWriter(%s): failed to duplicate the file descriptor: %i", name, errno);
   return copy;
+}
+
+void FileIo::CopyRights(int log, int next) {
+  struct stat status {};
+  struct stat present {};
+  if (fstat(log, &status) != 0 || fstat(next, &present) != 0) return;
+  const bool has_owner = status.st_uid == present.st_uid && status.st_gid == present.st_gid;
+  // Who may not give a file away may still be a member of its group.
+  if (!has_owner && fchown(next, status.st_uid, status.st_gid) != 0 &&
+      fchown(next, static_cast<uid_t>(-1), status.st_gid) != 0) {
+    // What was for that group must not be for another.
+    status.st_mode &= ~static_cast<mode_t>(S_IRWXG);
+  }
+  if ((status.st_mode & ACCESSPERMS) != (present.st_mode & ACCESSPERMS)) {
+    fchmod(next, status.st_mode & ACCESSPERMS);
+  }
 }
 
 std::time_t FileIo::GetLastWriteTime(int fd) {

@@ -106,6 +106,8 @@ class FileIo : Common::NonCopyable {
   static Platform::UniqueFd OpenFile(const std::string& path, int flags, mode_t mode = 0666);
   // `name` is for the panic message.
   static Platform::UniqueFd DupHandle(int fd, const char* name);
+  // A log that is begun anew belongs to, and may be read by, whoever its admin has chosen.
+  static void CopyRights(int log, int next);
   // The current time when the file does not tell.
   static std::time_t GetLastWriteTime(int fd);
   // The time by the clock that dates the open log: on a share, that of its server.

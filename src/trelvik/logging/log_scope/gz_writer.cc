@@ -193,6 +193,7 @@ void GzWriter::Rotate() {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
     next = next_place.Open(O_RDWR | O_APPEND | O_CREAT | O_TRUNC | O_SYNC);
     if (next && !Platform::LockOpenFile(next.Get())) next.Reset();
+    if (next) FileIo::CopyRights(file_.Get(), next.Get());
     RotateLogs(place_);
   }
   Close();
