@@ -246,6 +246,7 @@ TEST_F(RegistryFiles, DamagedAndForeignBytesAreKeptBeforeAChange) {
     Set(App(), u"B", u"1");
     EXPECT_EQ(Dump(App()), "B=1");
   }
+  links_refused = false;
   for (const auto& [bytes, suffix] : cases)
     EXPECT_EQ(ReadFile(PathOf("App.config" + suffix)), bytes);
 }
