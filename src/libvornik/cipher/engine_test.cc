@@ -66,7 +66,8 @@ class Cipher : public testing::Test {
   // Runs a command in the test's folder, where the file `in` holds `input`; gives its output.
   bytes run(const std::string& command, const bytes& input = {}) {
     TestSupport::WriteFile(dir_ / "in", std::string(input.begin(), input.end()));
-    const auto result = TestSupport::RunCommand("cd " + dir_.Path() + " && " + command);
+    const auto result =
+        TestSupport::RunCommand("cd " + TestSupport::ShellQuote(dir_.Path()) + " && " + command);
     EXPECT_EQ(result.status, 0) << command;
     return {result.output.begin(), result.output.end()};
   }
@@ -362,8 +363,9 @@ try:
 except OSError:
     pass
 )";
-  const std::string screen = run_for_text("python3 -c " + TestSupport::ShellQuote(script) + " " +
-                                          TestSupport::ProgramPath("vornik_test"));
+  const std::string screen =
+      run_for_text("python3 -c " + TestSupport::ShellQuote(script) + " " +
+                   TestSupport::ShellQuote(TestSupport::ProgramPath("vornik_test")));
   EXPECT_THAT(screen, testing::HasSubstr("1 test."));
   EXPECT_THAT(screen, testing::Not(testing::ContainsRegex("pass phrase|FAILED")));
 }

@@ -9,6 +9,7 @@
 #include "libvornik/local.h"
 #include "platform/file_control.h"
 #include "platform/largest_file_size.h"
+#include "platform/missing_locks.h"
 
 namespace {
 
@@ -163,7 +164,12 @@ int local_file_close(ar_io_file* file, ar_error* error) {
 // For the calls that take a lock.
 int convert_lock_err(kiv_sys_result result, const char* operation, const std::string& path,
                      ar_error* error) {
-  const int converted = ar_io_convert_sys_err(result, operation, path, error);
+  ar_error details;
+  const int converted = ar_io_convert_sys_err(result, operation, path, &details);
+  const bool without_locks = result.failed() && Platform::IsWithoutLocks(result.errno_value());
+  if (without_locks) details.message = "The file system has no locks, and an archive needs them";
+  ar_error_test_and_set(error, &details);
+  if (without_locks) return -KIV_ERR_NOT_SUPPORTED;
   return result == KIV_TRY_AGAIN ? -KIV_ERR_LOCKED : converted;
 }
 

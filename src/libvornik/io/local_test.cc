@@ -217,6 +217,22 @@ CO_TEST(LocalBackEnd, OnAShareTheOpeningLocksAndDropsCachedPages) {
   OpenIn(dir, "a", kCreate, -KIV_ERR_LOCKED);
 }
 
+CO_TEST(LocalBackEnd, AFileSystemWithoutLocksIsToldAsOne) {
+  const TempDir folder;
+  const OwnedFile file = OpenIn(OpenDir(folder.Path()), "a", kCreate);
+  ar_safe_posix_init({.open = [](const std::string&, uint32_t, uint32_t,
+                                 int&) { return kiv_sys_result::failure(ENOLCK); },
+                      .lock = [](int, kiv_lock_type, int64_t,
+                                 int64_t) { return kiv_sys_result::failure(EOPNOTSUPP); }});
+  ar_error errors[2];
+  ar_io_file* none = nullptr;
+  EXPECT_EQ(file->ops.lock(file.get(), AR_LOCK_WRITE, &errors[0]), -KIV_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(ar_io_open_local_file(folder / "b", kCreate, nullptr, &none, &errors[1]),
+            -KIV_ERR_NOT_SUPPORTED);
+  for (const ar_error& error : errors) EXPECT_THAT(error.message, testing::HasSubstr("no locks"));
+  ar_safe_posix_init({});
+}
+
 // As a program has one that another thread is just starting.
 CO_TEST(LocalBackEnd, ACopyOfTheDescriptorKeepsNoLockOfAClosedFile) {
   for (const bool on_share : {false, true}) {

@@ -320,7 +320,8 @@ CO_TEST(TreeFailure, AKilledProcessLeavesTheLastSavedStateOrTheNext) {
   Generations generations;
   for (int life = 0; life < 12 && !testing::Test::HasFailure(); ++life) {
     const auto [status, output] = TestSupport::RunCommand(
-        "TRELVIK_DOOMED_IN=" + folder.Path() + " exec " + TestSupport::ProgramPath("vornik_test") +
+        "TRELVIK_DOOMED_IN=" + TestSupport::ShellQuote(folder.Path()) + " exec " +
+        TestSupport::ShellQuote(TestSupport::ProgramPath("vornik_test")) +
         " --gtest_filter=TreeFailure.AKilledProcess*");
     SCOPED_TRACE(output);
     ASSERT_EQ(status, 128 + SIGKILL);

@@ -391,7 +391,8 @@ CO_TEST(ArchiveCrash, AWriterMayBeKilled) {
   for (uint64_t seed = FirstSeed(); seed < FirstSeed() + 12 * Rounds(); ++seed) {
     const std::string command = "TRELVIK_SEED=" + std::to_string(seed) +
                                 " TRELVIK_DOOMED_IN=" + TestSupport::ShellQuote(storage.address()) +
-                                " exec " + TestSupport::ProgramPath("vornik_test") +
+                                " exec " +
+                                TestSupport::ShellQuote(TestSupport::ProgramPath("vornik_test")) +
                                 " --gtest_filter=ArchiveCrash.AWriterMayBeKilled 2>/dev/null";
     const auto [status, output] = TestSupport::RunCommand(command);
     ASSERT_EQ(status, 128 + SIGKILL) << output;

@@ -12,6 +12,7 @@
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/threads/thread.h"
 #include "trelvik/file/file_error.h"
+#include "trelvik/file/utils.h"
 
 namespace Common::Registry {
 namespace {
@@ -115,43 +116,61 @@ Error FileAccessor::TmpOpenO(std::unique_ptr<ro_file>& temporary) {
     Sleep(kLockPauseMs);
   }
   created_temporary_ = true;
-  if (Error error = CopyAccessRights()) return error;
+  if (Error error = CopyAccessRights(TmpName())) return error;
   temporary = std::move(created);
   return Success;
 }
 
-Error FileAccessor::CopyAccessRights() {
-  const std::string temporary = ConvertToUtf8(folder_->FullPath() + TmpName());
+Error FileAccessor::CopyAccessRights(const String& target_name) {
+  const std::string target = ConvertToUtf8(folder_->FullPath() + target_name);
   struct stat status = {};
-  if (!Describe(Path(), status) || Platform::RemoveAccessLists(temporary.c_str()) != 0) {
+  if (!Describe(Path(), status) || Platform::RemoveAccessLists(target.c_str()) != 0) {
     const int number = errno;
     return FileError(LINE_TAG, kFileReadError).AddPosixError(LINE_TAG, number);
   }
   // Who may not give a file away may still be a member of its group.
-  folder_->SetUnixOwner(TmpName(), status.st_uid, status.st_gid);
-  if (folder_->TakeError()) folder_->SetUnixOwner(TmpName(), static_cast<uid_t>(-1), status.st_gid);
+  folder_->SetUnixOwner(target_name, status.st_uid, status.st_gid);
+  if (folder_->TakeError()) {
+    folder_->SetUnixOwner(target_name, static_cast<uid_t>(-1), status.st_gid);
+  }
 
   std::error_code gone;
   const std::string file = std::filesystem::canonical(ConvertToUtf8(Path()), gone);
   std::string list;
   if (Platform::GetAttribute(file.c_str(), Platform::kAccessListName, list) == 0) {
     // The list brings its mode along.
-    if (Platform::SetAttribute(temporary.c_str(), Platform::kAccessListName, list) == 0)
+    if (Platform::SetAttribute(target.c_str(), Platform::kAccessListName, list) == 0)
       return Success;
     status.st_mode &= Platform::ModeBitsWithoutList(list);
   }
-  folder_->SetUnixPermissions(TmpName(), status.st_mode & ACCESSPERMS);
+  folder_->SetUnixPermissions(target_name, status.st_mode & ACCESSPERMS);
   return folder_->TakeError();
 }
 
-// A link needs no room on the disk, keeps the access rights, and never overwrites.
-Error FileAccessor::KeepAside() {
+// A link needs no room on the disk and keeps the access rights. Not every file system has links.
+Error FileAccessor::KeepAside(rio_file& file) {
   const String first_choice = String(name_).append(kDamagedSuffix);
-  folder_->CreateHardLink(first_choice, name_);
-  for (uint64_t number = 2; folder_->last_error.Code() == kFileAlreadyExists; ++number) {
-    folder_->CreateHardLink(first_choice + u'.' + ToString(number), name_);
+  for (uint64_t number = 1;; ++number) {
+    const String new_name = number == 1 ? first_choice : first_choice + u'.' + ToString(number);
+    folder_->CreateHardLink(new_name, name_);
+    Error error = folder_->TakeError();
+    if (error && error.Code() != kFileAlreadyExists) error = CopyTo(new_name, file);
+    if (error.Code() != kFileAlreadyExists) return error;
   }
-  return folder_->TakeError();
+}
+
+Error FileAccessor::CopyTo(const String& new_name, rio_file& file) {
+  constexpr file_access_internals kNew{
+      .UnixMode = kOwnerOnly.UnixMode, .FollowsLink = false, .MustBeNew = true};
+  const std::unique_ptr<ro_file> copy = folder_->CreateO(new_name, lock_mode::byte_ranges, &kNew);
+  if (!copy) return folder_->TakeError();
+  file.Rewind();
+  Error error = SimpleCopyFile(&file, copy.get());
+  if (!error) copy->Flush();
+  if (!error) error = copy->TakeError();
+  if (!error) error = CopyAccessRights(new_name);
+  if (error) folder_->Remove(new_name);
+  return error;
 }
 
 Error FileAccessor::TmpRename() {

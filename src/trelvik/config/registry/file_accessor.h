@@ -32,8 +32,8 @@ class FileAccessor {
   // owner. A lock error when somebody else holds it open for a second.
   Error TmpOpenO(std::unique_ptr<ro_file>& temporary);
 
-  // Gives the file's present content a second name, which no earlier content has.
-  Error KeepAside();
+  // Gives the content of the file, which OpenIO has opened, a second name that no earlier one has.
+  Error KeepAside(rio_file& file);
 
   Error TmpRename();
 
@@ -43,7 +43,8 @@ class FileAccessor {
  private:
   template <typename File, typename Open>
   Error OpenLocked(std::unique_ptr<File>& file, Open open);
-  Error CopyAccessRights();
+  Error CopyAccessRights(const String& target_name);
+  Error CopyTo(const String& new_name, rio_file& file);
   String TmpName() const;
 
   std::unique_ptr<rio_dir> folder_;

@@ -19,18 +19,14 @@ XmlTag& AppendNamedTag(XmlTag& parent, std::string_view element, StringView name
 // Keeps the entries that a reader finds by name: of those with one name, the first.
 void RemoveRepeatedEntries(XmlTag& key) {
   std::set<std::pair<std::string, String>> found;
-  for (size_t index = 0; index < key.Children.size();) {
-    XmlTag& child = *key.Children[index];
-    const bool counts = child.Name == TAG_VALUE || child.Name == TAG_KEY;
-    const bool named = child.Attributes.contains(ATTR_NAME);
-    if (counts && named &&
-        !found.emplace(child.Name, UpperCased(child.getString(ATTR_NAME))).second) {
-      key.removeTag(&child);
-      continue;
-    }
-    RemoveRepeatedEntries(child);
-    ++index;
-  }
+  std::erase_if(key.Children, [&](const std::unique_ptr<XmlTag>& child) {
+    const bool counts = child->Name == TAG_VALUE || child->Name == TAG_KEY;
+    return counts && child->Attributes.contains(ATTR_NAME) &&
+           !found.emplace(child->Name, UpperCased(child->getString(ATTR_NAME))).second;
+  });
+  // What stands between the entries means nothing; an entry's own data comes before them all.
+  key.Text.resize(key.Children.size() + 1);
+  for (const auto& child : key.Children) RemoveRepeatedEntries(*child);
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ Error MergeAndReplace(FileAccessor& accessor, rio_file& file, StringView name,
   std::unique_ptr<XmlTag> merged = CreateRegKeyRootXmlTag(name);
   MergeXmlRegistryDataRecursive(key, *merged);
   if (Error error = WriteTemporary(accessor, std::move(merged))) return error;
-  if (Error error = damaged_or_foreign ? accessor.KeepAside() : Success) return error;
+  if (Error error = damaged_or_foreign ? accessor.KeepAside(file) : Success) return error;
   return accessor.TmpRename();
 }
 

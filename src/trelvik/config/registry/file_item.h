@@ -20,6 +20,9 @@ class FileItem final : public Item {
   static Error CreateFile(FileAccessor& accessor, StringView name);
 
   std::unique_ptr<ItemIterator> GetIterator() override { return root_->GetIterator(); }
+  std::unique_ptr<ItemIterator> Find(Sort sort, StringView name) override {
+    return root_->Find(sort, name);
+  }
   std::unique_ptr<ItemProps> GetProps() override { return root_->GetProps(); }
   void MarkDeleted() override { deleted_ = true; }
   Error CreateSubitem(Sort sort, StringView name, std::unique_ptr<Item>& item) override {

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <filesystem>
 #include <functional>
@@ -24,6 +25,17 @@
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/file/file_error.h"
 #include "trelvik/file/posix/posix_dir.h"
+
+namespace {
+bool links_refused = false;
+}  // namespace
+
+// Stands in front of the system's, for a file system without hard links.
+extern "C" int link(const char* existing, const char* added) noexcept {
+  if (!links_refused) return linkat(AT_FDCWD, existing, AT_FDCWD, added, 0);
+  errno = EPERM;
+  return -1;
+}
 
 namespace Common {
 namespace {
@@ -230,9 +242,11 @@ TEST_F(RegistryFiles, DamagedAndForeignBytesAreKeptBeforeAChange) {
                                                        {"<other name='App'/>", ".damaged.3"}};
   for (const auto& [bytes, suffix] : cases) {
     WriteFile(PathOf("App.config"), bytes);
+    links_refused = suffix == ".damaged.3";
     Set(App(), u"B", u"1");
     EXPECT_EQ(Dump(App()), "B=1");
   }
+  links_refused = false;
   for (const auto& [bytes, suffix] : cases)
     EXPECT_EQ(ReadFile(PathOf("App.config" + suffix)), bytes);
 }

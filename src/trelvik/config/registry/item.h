@@ -53,6 +53,9 @@ class Item : NonCopyable {
   // Stands on the first entry.
   virtual std::unique_ptr<ItemIterator> GetIterator() = 0;
 
+  // Stands on the first entry of that sort and name, whatever its case; null without one.
+  virtual std::unique_ptr<ItemIterator> Find(Sort sort, StringView name);
+
   // Null when the item has neither attributes nor data.
   virtual std::unique_ptr<ItemProps> GetProps() { return nullptr; }
 

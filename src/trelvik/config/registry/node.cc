@@ -1,7 +1,6 @@
 #include "trelvik/config/registry/node.h"
 
 #include "trelvik/config/registry/reg_errors.h"
-#include "trelvik/core/text/letter_case.h"
 
 namespace Common::Registry {
 
@@ -12,17 +11,16 @@ Node::Node(String name, NodePtr parent, std::unique_ptr<Item> item)
       item_(std::move(item)) {}
 
 std::unique_ptr<Node::Iterator> Node::GetIterator(Sort sort) {
-  return item_ ? std::make_unique<Iterator>(shared_from_this(), sort) : nullptr;
+  if (!item_) return nullptr;
+  return std::make_unique<Iterator>(shared_from_this(), sort, item_->GetIterator());
 }
 
 std::unique_ptr<ItemProps> Node::GetProps() const { return item_ ? item_->GetProps() : nullptr; }
 
 std::unique_ptr<Node::Iterator> Node::Find(Sort sort, StringView name) {
-  const String wanted = UpperCased(String(name));
-  for (auto entry = GetIterator(sort); entry && entry->Valid(); entry->Next()) {
-    if (UpperCased(entry->GetName()) == wanted) return entry;
-  }
-  return nullptr;
+  std::unique_ptr<ItemIterator> found = item_ ? item_->Find(sort, name) : nullptr;
+  if (!found) return nullptr;
+  return std::make_unique<Iterator>(shared_from_this(), sort, std::move(found));
 }
 
 Error Node::CreateChild(Sort sort, StringView name, NodePtr& child, bool& existed) {
@@ -59,8 +57,8 @@ void Node::DeleteItemsRecursive() {
   item_.reset();
 }
 
-Node::Iterator::Iterator(NodePtr parent, Sort sort)
-    : parent_(std::move(parent)), sort_(sort), entries_(parent_->item_->GetIterator()) {
+Node::Iterator::Iterator(NodePtr parent, Sort sort, std::unique_ptr<ItemIterator> entries)
+    : parent_(std::move(parent)), sort_(sort), entries_(std::move(entries)) {
   SkipOtherSort();
 }
 

@@ -56,7 +56,8 @@ class Node : public std::enable_shared_from_this<Node> {
 // A position among the entries of one sort of a key.
 class Node::Iterator {
  public:
-  Iterator(NodePtr parent, Sort sort);
+  // `entries` are the parent's; from where they stand, the first of that sort is taken.
+  Iterator(NodePtr parent, Sort sort, std::unique_ptr<ItemIterator> entries);
 
   // False past the last entry, and once the key is deleted.
   bool Valid() const { return parent_->item_ && entries_->Valid(); }

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "trelvik/config/registry/reg_errors.h"
+#include "trelvik/core/text/letter_case.h"
 
 namespace Common::Registry {
 namespace {
@@ -15,11 +16,14 @@ size_t DepthOf(const XmlTag& element) {
   return depth;
 }
 
+Sort SortOf(const XmlTag& element) { return element.Name == TAG_VALUE ? Sort::VALUE : Sort::KEY; }
+
 }  // namespace
 
 class TagItem::Iterator final : public ItemIterator {
  public:
-  explicit Iterator(TagItem& owner) : owner_(owner) { MoveTo(0); }
+  // Stands on the first entry from that serial on.
+  Iterator(TagItem& owner, uint64_t serial) : owner_(owner) { MoveTo(serial); }
 
   bool Valid() const override { return entry_.has_value(); }
   void Next() override { MoveTo(entry_->Serial + 1); }
@@ -36,6 +40,7 @@ class TagItem::Iterator final : public ItemIterator {
   Error Delete() override {
     const std::optional<size_t> index = CurrentIndex();
     if (!index) return RegistryError(LINE_TAG, kRegFailedToRemoveTag);
+    owner_.index_.erase(owner_.IndexEntryOf(*index));
     detached_ = owner_.element_.removeTag(owner_.element_.Children[*index].get());
     owner_.serials_.erase(owner_.serials_.begin() + *index);
     owner_.modified_ = true;
@@ -66,8 +71,7 @@ class TagItem::Iterator final : public ItemIterator {
     const size_t index = FirstIndexFrom(serial);
     if (index == owner_.serials_.size()) return;
     const XmlTag& child = *owner_.element_.Children[index];
-    entry_ = Entry{owner_.serials_[index], child.getString(ATTR_NAME),
-                   child.Name == TAG_VALUE ? Sort::VALUE : Sort::KEY};
+    entry_ = Entry{owner_.serials_[index], child.getString(ATTR_NAME), SortOf(child)};
   }
 
   TagItem& owner_;
@@ -107,7 +111,26 @@ TagItem::TagItem(XmlTag& element, bool& modified)
   std::iota(serials_.begin(), serials_.end(), uint64_t{0});
 }
 
-std::unique_ptr<ItemIterator> TagItem::GetIterator() { return std::make_unique<Iterator>(*this); }
+std::unique_ptr<ItemIterator> TagItem::GetIterator() {
+  return std::make_unique<Iterator>(*this, 0);
+}
+
+std::unique_ptr<ItemIterator> TagItem::Find(Sort sort, StringView name) {
+  if (index_.empty()) {
+    for (size_t child = 0; child < serials_.size(); ++child) index_.insert(IndexEntryOf(child));
+  }
+  const String wanted = UpperCased(String(name));
+  const auto found = index_.lower_bound({sort, wanted, 0});
+  if (found == index_.end()) return nullptr;
+  const auto& [found_sort, found_name, serial] = *found;
+  if (found_sort != sort || found_name != wanted) return nullptr;
+  return std::make_unique<Iterator>(*this, serial);
+}
+
+TagItem::IndexEntry TagItem::IndexEntryOf(size_t child) const {
+  const XmlTag& element = *element_.Children[child];
+  return {SortOf(element), UpperCased(element.getString(ATTR_NAME)), serials_[child]};
+}
 
 std::unique_ptr<ItemProps> TagItem::GetProps() { return std::make_unique<Props>(*this); }
 
@@ -116,6 +139,7 @@ Error TagItem::CreateSubitem(Sort sort, StringView name, std::unique_ptr<Item>& 
   XmlTag& child = sort == Sort::VALUE ? CreateRegValueXmlTag(element_, name)
                                       : CreateRegKeyXmlTag(element_, name);
   serials_.push_back(next_serial_++);
+  if (!index_.empty()) index_.insert(IndexEntryOf(serials_.size() - 1));
   modified_ = true;
   item = std::make_unique<TagItem>(child, modified_);
   return Success;

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
+#include <tuple>
 #include <vector>
 
 #include "trelvik/config/registry/file_format.h"
@@ -16,6 +18,7 @@ class TagItem final : public Item {
   TagItem(XmlTag& element, bool& modified);
 
   std::unique_ptr<ItemIterator> GetIterator() override;
+  std::unique_ptr<ItemIterator> Find(Sort sort, StringView name) override;
   std::unique_ptr<ItemProps> GetProps() override;
 
   // kRegNotSupported where the entry would lie too deep for its file to be saved.
@@ -24,6 +27,9 @@ class TagItem final : public Item {
  private:
   class Iterator;
   class Props;
+  using IndexEntry = std::tuple<Sort, String, uint64_t>;  // the name in upper case, and the serial
+
+  IndexEntry IndexEntryOf(size_t child) const;
 
   XmlTag& element_;
   bool& modified_;
@@ -32,6 +38,7 @@ class TagItem final : public Item {
   // and an address could come back.
   std::vector<uint64_t> serials_;
   uint64_t next_serial_;
+  std::set<IndexEntry> index_;  // of all children, once a name has been looked for
 };
 
 }  // namespace Common::Registry

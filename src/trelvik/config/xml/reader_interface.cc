@@ -13,8 +13,7 @@
 namespace Xml {
 namespace {
 
-// A length is believed only as far as the file bears it out.
-constexpr size_t kPieceSize = 65536;
+constexpr size_t kBinaryBlockSize = 65536;
 
 // One byte repeats a name of any length, so a small file could fill the memory with copies.
 constexpr uint64_t kFreeNameBytes = 16 << 20;
@@ -65,21 +64,18 @@ class xml_reader_core {
 
   Common::String readText(size_t length) { return WholeTextFromUtf8(readBinary(length)); }
 
+  // The length is believed only as far as the file bears it out.
   std::string readBinary(size_t length) {
     std::string bytes;
-    while (bytes.size() < length && good()) {
-      const size_t piece = std::min(length - bytes.size(), kPieceSize);
-      bytes.resize(bytes.size() + piece);
-      file_.Read(bytes.data() + bytes.size() - piece, piece);
-      file_bytes_ += piece;
+    while (bytes.size() < length && hasBytes()) {
+      const size_t piece = std::min(length - bytes.size(), block_.size() - cursor_);
+      bytes.append(block_, cursor_, piece);
+      cursor_ += piece;
     }
     return good() ? bytes : std::string();
   }
 
-  uint8_t readByte() {
-    const std::string byte = readBinary(1);
-    return byte.empty() ? 0 : static_cast<uint8_t>(byte.front());
-  }
+  uint8_t readByte() { return hasBytes() ? static_cast<uint8_t>(block_[cursor_++]) : 0; }
 
   uint32_t readNumber() {
     uint32_t number = 0;
@@ -93,7 +89,22 @@ class xml_reader_core {
   xml_reader_interface& callbacks_;
 
  private:
+  // Whether a byte follows in the block, or else in the file, whose end is an error here.
+  bool hasBytes() {
+    if (cursor_ < block_.size()) return good();
+    size_t done = 0;
+    block_.resize(kBinaryBlockSize);
+    if (good()) file_.Read(block_.data(), block_.size(), done);
+    block_.resize(done);
+    cursor_ = 0;
+    file_bytes_ += done;
+    if (done == 0 && good()) file_.last_error = FileError(LINE_TAG, kFileEof);
+    return good();
+  }
+
   i_file& file_;
+  std::string block_;
+  size_t cursor_ = 0;
   std::map<uint32_t, std::string> names_;
   uint64_t file_bytes_ = 0;
   uint64_t name_bytes_ = 0;

@@ -52,6 +52,19 @@ Common::Error BackupIdentity(i_dir::iterator& entry, file_type type, file_backup
 
 }  // namespace
 
+Common::Error CommonBackupFile(i_dir& dir, const file_identifier* identifier,
+                               const backup_file_params& params) {
+  const auto entry = identifier ? dir.GetIterator(identifier) : dir.GetSelfIterator();
+  if (!entry) return ReasonOf(dir, kFileOpenError);
+  const bool wants_data = identifier && (params.Flags & backup_file_params::kWithoutData) == 0;
+  std::unique_ptr<i_file> file;
+  if (wants_data && IsRegularFile(entry->FileType())) {
+    file = dir.OpenI(entry.get(), lock_mode::byte_ranges);
+    if (!file) return ReasonOf(dir, kFileOpenError);
+  }
+  return CommonBackupFile(dir, file.get(), *entry, params);
+}
+
 Common::Error CommonBackupFile(i_dir& dir, i_file* file, i_dir::iterator& entry,
                                const backup_file_params& params) {
   const Common::Error error = CommonBackupFile(file, &entry, params);

@@ -15,8 +15,12 @@ namespace BackupHelpers {
 Common::Error CommonBackupFile(i_file* file, i_dir::iterator* entry,
                                const backup_file_params& params);
 
-// The same for an entry of `dir`. A failure is the cause of a backup error with the fields "path"
-// and "name".
+// The same for an entry of `dir` or, without an identifier, for `dir` itself; it works on any back
+// end. A failure to write is the cause of a backup error with the fields "path" and "name".
+Common::Error CommonBackupFile(i_dir& dir, const file_identifier* identifier,
+                               const backup_file_params& params);
+
+// The same for an entry whose file is open already.
 Common::Error CommonBackupFile(i_dir& dir, i_file* file, i_dir::iterator& entry,
                                const backup_file_params& params);
 

@@ -154,6 +154,28 @@ TEST_F(PosixBackup, NoFailureOfTheSinkIsLost) {
   EXPECT_EQ(CodeOf(Backup(*dir_, nullptr, {}).Cause()), 0x40003u);
 }
 
+TEST_F(PosixBackup, TheCommonChunksOfAnyFolderTakeOneCall) {
+  Shell("echo data > file && chmod 640 file && touch -d @5 file && chmod 750 .");
+  const auto chunks_of = [&](const file_identifier* entry, uint32_t flags) {
+    ChunkRecorder sink;
+    i_dir& dir = *dir_;
+    EXPECT_FALSE(BackupHelpers::CommonBackupFile(dir, entry, {&sink, nullptr, flags}));
+    return sink.Chunks;
+  };
+  const auto file = Entry(u"file");
+  EXPECT_THAT(chunks_of(file.get(), 0),
+              ElementsAre(Dos(0), Chunk{4, "data\n"}, Times(5000), Identity(0, 0100640)));
+  EXPECT_THAT(chunks_of(file.get(), 4), ElementsAre(Dos(0), Times(5000), Identity(0, 0100640)));
+  EXPECT_THAT(chunks_of(nullptr, 0), ElementsAre(Dos(0x10), Identity(0x80, 040750)));
+
+  Shell("rm file");
+  ChunkRecorder sink;
+  EXPECT_EQ(BackupHelpers::CommonBackupFile(*dir_, file.get(), {&sink}).Code(), kFileNotFound);
+  const Common::Error failure = BackupHelpers::CommonBackupFile(*dir_, nullptr, {});
+  EXPECT_EQ(failure.Code(), kFileBackupError);
+  EXPECT_EQ(failure.Cause().Code(), kFileWriteError);
+}
+
 TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
   BecomeOrdinaryUser();
   Shell("touch file && setfattr -n user.a -v b file && chmod 0 file");

@@ -42,7 +42,7 @@ void FileBackend::Rotate() {
   file_.MakeNext();
   // Still under the lock: a writer who waits for the file must not get the older generation.
   if (file_.MoveToOlderGeneration("FileBackend")) file_.MoveNextIntoPlace();
-  file_.OpenNext();
+  file_.OpenNext(file_.IsFull(Config.MaxSize));
 }
 
 // The lock must not outlast the rotation: the child may run on while its program is started anew.

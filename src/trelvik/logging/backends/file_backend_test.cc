@@ -55,7 +55,7 @@ TEST_F(FileBackendTest, ADayThatIsNotOverRotatesNothing) {
                {"written before the clock was set", "early\n", std::chrono::hours(24 * 365 * 50)}};
   for (const auto& [name, before, age] : cases) {
     Put("a.log", before, age);
-    Put("a.log.bak", "kept\n");
+    Put("a.log.bak", "kept\n", std::chrono::hours(72));
     FileConfig config = BareFile("a.log");
     config.OneDay = true;
     TuneChannel("file", config);
@@ -63,6 +63,17 @@ TEST_F(FileBackendTest, ADayThatIsNotOverRotatesNothing) {
     EXPECT_EQ(Read("a.log.bak"), "kept\n") << name;
     EXPECT_EQ(Read("a.log"), before + "1\n2\n") << name;
   }
+}
+
+TEST_F(FileBackendTest, ADayThatBeginsTwiceIsOneForTheLog) {
+  Put("a.log.bak", "before, and today's first line\n");
+  Put("a.log", "since the clock was set back\n", std::chrono::hours(24));
+  FileConfig config = BareFile("a.log");
+  config.OneDay = true;
+  TuneChannel("file", config);
+  Say("file", "today");
+  EXPECT_EQ(Read("a.log"), "since the clock was set back\ntoday\n");
+  EXPECT_EQ(Read("a.log.bak"), "before, and today's first line\n");
 }
 
 TEST_F(FileBackendTest, WithADateInItsNameEachFileStaysAsItIs) {
@@ -97,6 +108,14 @@ TEST_F(FileBackendTest, AFailedRotationIsReportedAndLoggingGoesOn) {
   EXPECT_THAT(Panics(), HasSubstr("FileBackend: unable to remove " + folder_ / "a.log.bak. error"));
   EXPECT_THAT(Panics(), HasSubstr("FileBackend: unable to rename"));
   EXPECT_EQ(Read("a.log"), "on\n");
+
+  // Without a limit on its size, it keeps what it has.
+  FileConfig daily = BareFile("a.log");
+  daily.OneDay = true;
+  Put("a.log", "yesterday\n", std::chrono::hours(24));
+  TuneChannel("file", daily);
+  for (const char* text : {"1", "2"}) Say("file", text);
+  EXPECT_EQ(Read("a.log"), "yesterday\n1\n2\n");
 }
 
 TEST_F(FileBackendTest, ASecondWriterLeavesTheLiveLogAloneAndTakesOverLater) {

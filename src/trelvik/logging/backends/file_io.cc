@@ -146,17 +146,21 @@ void FileIo::Close() {
 
 bool FileIo::IsDueForRotation(uint32_t max_size, bool one_day) {
   if (!IsFile()) return false;
-  return (max_size != kNoLimit && IsLargerThan(max_size)) ||
-         (one_day && IsOfAnotherDay(last_length_));
+  return IsFull(max_size) || (one_day && IsOfAnotherDay(last_length_));
 }
 
 bool FileIo::IsOfAnotherDay(int64_t new_text) {
   if (!IsFile() || !day_.MayBeOver()) return false;
   const std::time_t now = GetFileTime(place_, file_.Get());
   if (!day_.IsOver(now)) return false;
-  if (GetSize() > new_text) return true;
+  if (GetSize() > new_text && !HasRotatedOn(now)) return true;
   day_.Begin(now);
   return false;
+}
+
+bool FileIo::HasRotatedOn(std::time_t day) const {
+  const UniqueFd older = place_.Beside(kOlderGenerationSuffix).Open(O_RDONLY);
+  return older && CompareDays(GetLastWriteTime(older.Get()), day) == 0;
 }
 
 bool FileIo::MoveToOlderGeneration(const char* backend) {
@@ -174,6 +178,7 @@ bool FileIo::MoveToOlderGeneration(const char* backend) {
 void FileIo::MakeNext() {
   UniqueFd file = place_.Beside(kNextSuffix).Open(kLogFlags);
   if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0 || !MakeEmpty(file.Get())) return;
+  CopyRights(file_.Get(), file.Get());
   next_ = std::move(file);
 }
 
@@ -181,14 +186,15 @@ void FileIo::MoveNextIntoPlace() {
   if (next_) place_.Beside(kNextSuffix).MoveTo(place_);
 }
 
-bool FileIo::OpenNext() {
-  Close();
+bool FileIo::OpenNext(bool log_is_full) {
   PrivateFd next = std::move(next_);
-  if (!next) return Open(path_, /*append=*/false);
-  if (!place_.Holds(next.Get())) {
-    place_.Beside(kNextSuffix).Remove();
-    return Open(path_, /*append=*/false);
+  if (!next || !place_.Holds(next.Get())) {
+    if (next) place_.Beside(kNextSuffix).Remove();
+    if (log_is_full && StillNames(path_, file_.Get())) Empty();
+    Close();
+    return Open(path_, /*append=*/true);
   }
+  Close();
   Take(UniqueFd(next.Release()));
   return true;
 }
@@ -270,6 +276,22 @@ UniqueFd FileIo::DupHandle(int fd, const char* name) {
   UniqueFd copy(fcntl(fd, F_DUPFD_CLOEXEC, 0));
   if (!copy) PanicMessage("gzWriter(%s): failed to duplicate the file descriptor: %i", name, errno);
   return copy;
+}
+
+void FileIo::CopyRights(int log, int next) {
+  struct stat status {};
+  struct stat present {};
+  if (fstat(log, &status) != 0 || fstat(next, &present) != 0) return;
+  const bool has_owner = status.st_uid == present.st_uid && status.st_gid == present.st_gid;
+  // Who may not give a file away may still be a member of its group.
+  if (!has_owner && fchown(next, status.st_uid, status.st_gid) != 0 &&
+      fchown(next, static_cast<uid_t>(-1), status.st_gid) != 0) {
+    // What was for that group must not be for another.
+    status.st_mode &= ~static_cast<mode_t>(S_IRWXG);
+  }
+  if ((status.st_mode & ACCESSPERMS) != (present.st_mode & ACCESSPERMS)) {
+    fchmod(next, status.st_mode & ACCESSPERMS);
+  }
 }
 
 std::time_t FileIo::GetLastWriteTime(int fd) {

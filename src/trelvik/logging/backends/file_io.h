@@ -50,6 +50,7 @@ class FileIo : Common::NonCopyable {
   // For a log that has just been written under its lock: whether it has outgrown its limit or, with
   // `one_day`, the text was the first of another day.
   bool IsDueForRotation(uint32_t max_size, bool one_day);
+  bool IsFull(uint32_t max_size) { return max_size != kNoLimit && IsLargerThan(max_size); }
   // Whether the log was last written, or made, on another day. One that holds no more than
   // `new_text` bytes is taken for today's: it would only push out what has a day's lines.
   bool IsOfAnotherDay(int64_t new_text = 0);
@@ -63,8 +64,9 @@ class FileIo : Common::NonCopyable {
   // have it in between.
   void MakeNext();
   void MoveNextIntoPlace();
-  // Goes over to that file. Where it has not got the name, whatever has it is opened and emptied.
-  bool OpenNext();
+  // Goes over to that file. Where it has not got the name, whatever has it is opened. In a folder
+  // where nothing can be renamed, that is the log itself, which has to be emptied if it is full.
+  bool OpenNext(bool log_is_full);
 
   // Somebody may have deleted or renamed the log, and another process begun it anew.
   void CloseIfReplaced();
@@ -104,6 +106,8 @@ class FileIo : Common::NonCopyable {
   static Platform::UniqueFd OpenFile(const std::string& path, int flags, mode_t mode = 0666);
   // `name` is for the panic message.
   static Platform::UniqueFd DupHandle(int fd, const char* name);
+  // A log that is begun anew belongs to, and may be read by, whoever its admin has chosen.
+  static void CopyRights(int log, int next);
   // The current time when the file does not tell.
   static std::time_t GetLastWriteTime(int fd);
   // The time by the clock that dates the open log: on a share, that of its server.
@@ -123,6 +127,9 @@ class FileIo : Common::NonCopyable {
   // noticed a few kilobytes late.
   bool IsLargerThan(int64_t limit);
   bool WaitForRoom();
+  // Whether the older generation already ends on that day. A clock that is set back lets the same
+  // day begin twice, and the second rotation would cost what the first has kept.
+  bool HasRotatedOn(std::time_t day) const;
 
   PrivateFd file_;
   PrivateFd next_;

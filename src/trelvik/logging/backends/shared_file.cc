@@ -9,7 +9,7 @@ void SharedFile::Append(const std::string& path, std::string_view text, const Li
   // Under the lock, so that only one writer rotates. Once the file is renamed, the path may be
   // another writer's new file.
   if (locked && file_.IsDueForRotation(limits.MaxSize, limits.OneDay) &&
-      !file_.MoveToOlderGeneration("SharedFileBackend")) {
+      !file_.MoveToOlderGeneration("SharedFileBackend") && file_.IsFull(limits.MaxSize)) {
     file_.Remove();
   }
   file_.Close();

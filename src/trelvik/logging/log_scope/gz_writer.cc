@@ -126,8 +126,8 @@ bool GzWriter::Verify() {
 void GzWriter::WriteRestoredText() {
   const std::string text = std::exchange(restored_text_, {});
   if (text.empty()) return;
-  const bool written = chunk_.Write(text) == text.size();
-  if (CompleteChunk() && written) {
+  AddToChunk(text);
+  if (CompleteChunk()) {
     if (!BeginChunk()) Close();
     return;
   }
@@ -153,22 +153,27 @@ void GzWriter::Write(Batch& batch) {
   if (!Open()) return;
   if (BeginsEachDay() && day_.MayBeOver()) Flush();
   while (!batch.Empty() && chunk_.IsOpen()) {
-    const std::string_view text = batch.GetNextChunk(CHUNK_SIZE - chunk_length_);
-    const size_t taken = chunk_.Write(text);
-    if (taken < text.size()) {
-      PanicMessage("gzWriter: gzwrite failed: nb=%zu rc=%zu", text.size(), taken);
-      CompleteChunk();
-      ReplaceDamagedChunk();
-      continue;
+    if (chunk_text_.size() < CHUNK_SIZE) {
+      const std::string_view text = batch.GetNextChunk(CHUNK_SIZE - chunk_text_.size());
+      chunk_text_ += text;
+      AddToChunk(text);
+      if (chunk_text_.size() < CHUNK_SIZE) continue;
     }
-    chunk_length_ += taken;
-    if (chunk_length_ >= CHUNK_SIZE) Flush();
+    Flush();
+    // The disk is full. The lines that have waited longer come first.
+    if (chunk_text_.size() >= CHUNK_SIZE) return;
   }
 }
 
 void GzWriter::Flush() {
   if (!file_) return StartIo();
-  if (chunk_length_ == 0) return;
+  if (chunk_text_.empty()) return;
+  if (!has_taken_all_) {
+    // The disk was full while this member was written, and may have room now.
+    CompleteChunk();
+    ReplaceDamagedChunk();
+    if (!chunk_.IsOpen()) return;
+  }
   // A member that is left half written would hide all later ones from every reader.
   if (!CompleteChunk()) return ReplaceDamagedChunk();
   if (IsRotationDue()) {
@@ -188,6 +193,7 @@ void GzWriter::Rotate() {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
     next = next_place.Open(O_RDWR | O_APPEND | O_CREAT | O_TRUNC | O_SYNC);
     if (next && !Platform::LockOpenFile(next.Get())) next.Reset();
+    if (next) FileIo::CopyRights(file_.Get(), next.Get());
     RotateLogs(place_);
   }
   Close();
@@ -229,19 +235,33 @@ bool GzWriter::IsRotationDue() {
 
 bool GzWriter::BeginChunk() {
   chunk_start_ = GetLogSize();
-  chunk_length_ = 0;
   if (chunk_start_ < 0) return false;
   Platform::UniqueFd duplicate = FileIo::DupHandle(file_.Get(), name_.c_str());
   if (!duplicate) return false;
   chunk_ = GzStream(std::move(duplicate), kCompressionLevel);
-  if (!chunk_.IsOpen()) PanicMessage("gzWrite(%s): failed to open zip stream", name_.c_str());
+  has_taken_all_ = true;
+  if (chunk_.IsOpen()) {
+    AddToChunk(chunk_text_);  // Of a member that the disk had no room for.
+  } else {
+    PanicMessage("gzWrite(%s): failed to open zip stream", name_.c_str());
+  }
   return chunk_.IsOpen();
+}
+
+void GzWriter::AddToChunk(std::string_view text) {
+  const size_t taken = chunk_.Write(text);
+  if (taken == text.size()) return;
+  // Ending the member may still succeed, but not make it whole.
+  has_taken_all_ = false;
+  PanicMessage("gzWriter: gzwrite failed: nb=%zu rc=%zu", text.size(), taken);
 }
 
 bool GzWriter::CompleteChunk() {
   const int failure = chunk_.Close();
   if (failure != 0) PanicMessage("gzWriter(%s): gzclose failed: %i", name_.c_str(), failure);
-  return failure == 0 && HasMemberAt(file_.Get(), chunk_start_);
+  if (failure != 0 || !has_taken_all_) return false;
+  chunk_text_.clear();
+  return HasMemberAt(file_.Get(), chunk_start_);
 }
 
 void GzWriter::ReplaceDamagedChunk() {
@@ -255,7 +275,9 @@ bool GzWriter::RemoveDamagedChunk() {
   if (HasMemberAt(file_.Get(), chunk_start_)) return Truncate(chunk_start_);
   // People empty a log in place when the disk is full. Then all that the file holds is what was
   // written of the member since: the whole, or a rest that would hide all later ones.
-  return HasMemberAt(file_.Get(), 0) ? Verify() : Truncate(0);
+  const bool removed = HasMemberAt(file_.Get(), 0) ? Verify() : Truncate(0);
+  if (!chunk_text_.empty()) restored_text_.clear();  // All of the member is written again.
+  return removed;
 }
 
 bool GzWriter::Truncate(int64_t size) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "trelvik/logging/backends/log_day.h"
 #include "trelvik/logging/backends/log_place.h"
@@ -46,6 +47,7 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   bool Lock();
   bool Verify();
   bool BeginChunk();
+  void AddToChunk(std::string_view text);
   bool CompleteChunk();
   bool RemoveDamagedChunk();
   bool Truncate(int64_t size);
@@ -58,7 +60,8 @@ class GzWriter final : public LogScopeBackend::LogWriter {
   std::string restored_text_;
   GzStream chunk_;
   int64_t chunk_start_ = 0;
-  size_t chunk_length_ = 0;  // Of its text.
+  std::string chunk_text_;  // Until the disk has it.
+  bool has_taken_all_ = true;
 };
 
 }  // namespace Logging

@@ -237,16 +237,17 @@ TEST_F(GzWriterTest, EmptyingTheFileInPlaceCostsAtMostTheOpenMember) {
   }
 }
 
-TEST_F(GzWriterTest, AFullDiskLeavesTheChainReadable) {
+TEST_F(GzWriterTest, AFullDiskLeavesTheChainReadableAndCostsNoLineOfTheOpenMember) {
   Tune(Scope(kGzip));
   WriteAndFlush("before");
   {
     const TestSupport::FullDisk full(2000);
     WriteAndFlush(Noise(5000));     // Fails when the member is ended.
     WriteAndFlush(Noise(200'000));  // Fails on the way.
+    WriteAndFlush("dropped");
   }
   WriteAndFlush("after");
-  EXPECT_EQ(Gunzip(kFile), "before\nafter\n");
+  EXPECT_TRUE(Gunzip(kFile) == "before\n" + Noise(5000) + '\n' + Noise(200'000) + "\nafter\n");
   EXPECT_THAT(Panics(), HasSubstr("gzclose failed"));
   EXPECT_THAT(Panics(), HasSubstr("gzwrite failed"));
 }

@@ -70,23 +70,23 @@ int64_t TxtWriter::GetSize() const {
 bool TxtWriter::RotateOneDayLogs() {
   LogTraceAsync("TxtWriter(%s): Rotate logs. day=%i prev=%i", GetPathName(0).c_str(),
                 ToLocalTime(CurrentTime()).tm_mday, ToLocalTime(file_.GetDate()).tm_mday);
-  return StartNewFile();
+  return StartNewFile(/*log_is_full=*/false);
 }
 
 bool TxtWriter::RotateFullLogs(int64_t size, int64_t limit) {
   LogTraceAsync("TxtWriter(%s): Rotate logs. size=%" PRId64 " max=%" PRId64, GetPathName(0).c_str(),
                 size, limit);
-  if (!StartNewFile()) return false;
+  if (!StartNewFile(/*log_is_full=*/true)) return false;
   if (GetSize() < limit) return true;
   PanicMessage("txtWriter: size >= maxSize after log rotation");
   return false;
 }
 
-bool TxtWriter::StartNewFile() {
+bool TxtWriter::StartNewFile(bool log_is_full) {
   const std::lock_guard lock(rotation_lock_);
   file_.MakeNext();
   RotateLogs(file_.GetPlace());
-  return file_.OpenNext();
+  return file_.OpenNext(log_is_full);
 }
 
 void TxtWriter::OnFirstLogRenamed(const std::string& path) {

@@ -34,7 +34,7 @@ class TxtWriter final : public LogScopeBackend::LogWriter {
   bool WriteText(std::string_view text);
   bool RotateOneDayLogs();
   bool RotateFullLogs(int64_t size, int64_t limit);
-  bool StartNewFile();
+  bool StartNewFile(bool log_is_full);
 
   const bool compress_rotated_;
   FileIo file_;

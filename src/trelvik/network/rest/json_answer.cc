@@ -2,6 +2,9 @@
 
 #include <json/reader.h>
 
+#include <sstream>
+
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/network/document_size.h"
 #include "trelvik/network/http/errors.h"
@@ -24,7 +27,11 @@ Json::Value ParseJson(std::string_view body) {
 }
 
 Common::Error JsonParseError(Common::LineTag tag, std::string_view reason) {
-  return {tag, kJsonParseError, TEXT_SORN_API_ERROR_JSON_PARSE, {{"Reason", reason}}};
+  // The reader spreads it over several lines.
+  std::istringstream words{std::string(reason)};
+  std::string in_one_line;
+  for (std::string word; words >> word;) in_one_line += (in_one_line.empty() ? "" : " ") + word;
+  return {tag, kJsonParseError, Core::FormatString(TEXT_SORN_API_ERROR_JSON_PARSE, in_one_line)};
 }
 
 Common::Error UnexpectedResponseError(Common::LineTag tag, Common::ErrorCode code,

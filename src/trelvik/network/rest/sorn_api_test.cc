@@ -53,6 +53,8 @@ TEST(CheckCode, EachRefusalHasItsCodeAndAText) {
   }
   EXPECT_FALSE(Check(399, ""));
   EXPECT_EQ(CodesOf(Check(401, "<html>")), Codes{0x640004});
+  EXPECT_THAT(TestSupport::TextOf(Check(401, "<html>")),
+              testing::HasSubstr("Line 1, Column 1 Syntax error"));
   EXPECT_EQ(CodesOf(Check(401, "[]")), (Codes{0x640008, 0x640004}));
   EXPECT_EQ(Check(401, "[]").Head()->GetAString("Response"), "2 bytes of type unknown");
 }
