@@ -135,6 +135,26 @@ CO_TEST(ReplacedArchive, ACommitNamesNothingThatACopyHasTakenAway) {
   EXPECT_EQ(Shown(ar), ManyItems('a'));
 }
 
+CO_TEST(ReplacedArchive, AnotherThatIsCopiedOverAnOpenOneIsNotWrittenInto) {
+  const Files other = BackedUp('b', {});
+  for (const bool has_commit : {false, true}) {
+    SCOPED_TRACE(has_commit);
+    const TestStorage storage;
+    TestArchive ar(storage);
+    if (has_commit) {
+      BackUp(ar, {{"first", "bytes"}});
+      ASSERT_EQ(archive_commit(ar), 0);
+    }
+    CopyOver(storage, other);
+    archive_slice_create(ar, AR_SLICE_FULL);
+    Put(ar, "lost", Noise(100'000));
+    archive_slice_finish(ar);
+    EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
+    EXPECT_EQ(ar.Close(), AR_ERR_CHANGED);
+    EXPECT_TRUE(storage.Files() == other);
+  }
+}
+
 CO_TEST(ReplacedArchive, OneThatNeverHadACommitDeletesNoOther) {
   const Files other = BackedUp('b', SplitAt(100'000));
   for (const auto put_there : {CopyOver, MoveOver}) {
