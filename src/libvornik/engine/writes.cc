@@ -96,8 +96,8 @@ int grow_file_size(ar_io_request& request, ar_vol& vol) {
   return 0;
 }
 
-// Somebody may have copied another archive over this one. That would be destroyed by what is written
-// into it, and its end would hide our commits. A new volume has a page from its making.
+// Somebody may have copied another archive over this one. That would be destroyed by what is
+// written into it, and its end would hide our commits. A new volume has a page from its making.
 int check_end(ar_io_request& request, ar_vol& vol) {
   const ar_io* io = request.io;
   const bool may_tell = io->mode == AR_MODE_APPEND && (io->features & AR_IO_LOCAL) != 0 &&
