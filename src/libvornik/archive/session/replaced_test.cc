@@ -117,6 +117,20 @@ CO_TEST(ReplacedArchive, ACommitIntoAFileThatHasLostItsNameFails) {
   }
 }
 
+CO_TEST(ReplacedArchive, OneThatWasDeletedLeavesNothingInTheWayOfTheNext) {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(200'000));
+  BackUp(ar, ManyItems('a'));
+  ASSERT_EQ(archive_commit(ar), 0);
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+  for (const auto& [name, bytes] : storage.Files()) fs::remove(storage.Path(name));
+  Put(ar, "lost", Noise(500'000));
+  archive_slice_finish(ar);
+  EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
+  EXPECT_EQ(ar.Close(), AR_ERR_CHANGED);
+  EXPECT_EQ(storage.Files(), Files());
+}
+
 CO_TEST(ReplacedArchive, ACommitNamesNothingThatACopyHasTakenAway) {
   const TestStorage storage;
   TestArchive ar(storage);
