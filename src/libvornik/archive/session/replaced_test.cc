@@ -93,6 +93,20 @@ CO_TEST(ReplacedArchive, AVolumeThatIsOpenedLaterIsTheArchivesOwn) {
   ExpectNothingOf(ManyItems('b'), Shown(reader));
 }
 
+// Some programs copy from the beginning on, and leave the rest as it is until they come to it.
+CO_TEST(ReplacedArchive, OneThatIsOnlyHalfOverwrittenIsNotRead) {
+  const Files own = BackedUp('a', {});
+  const Files other = BackedUp('b', {});
+  const TestStorage storage;
+  CopyOver(storage, own);
+  const TestArchive reader(storage, AR_MODE_READONLY);
+  EmptyPageCache();
+  const auto& [name, bytes] = *other.begin();
+  const std::string half = bytes.substr(0, bytes.size() / 2);
+  WriteFile(storage.Path(name), half + own.at(name).substr(half.size()));
+  ExpectNothingOf(ManyItems('b'), Shown(reader));
+}
+
 CO_TEST(ReplacedArchive, ACommitIntoAFileThatHasLostItsNameFails) {
   for (const bool is_deleted : {false, true}) {
     for (const bool has_changes : {false, true}) {
