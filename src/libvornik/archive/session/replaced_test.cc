@@ -93,6 +93,29 @@ CO_TEST(ReplacedArchive, AVolumeThatIsOpenedLaterIsTheArchivesOwn) {
   ExpectNothingOf(ManyItems('b'), Shown(reader));
 }
 
+CO_TEST(ReplacedArchive, AnotherThatComesAndGoesBetweenTwoLooksIsNotRead) {
+  const Files own = BackedUp('a', {});
+  const Files other = BackedUp('b', {});
+  const TestStorage storage;
+  CopyOver(storage, own);
+  FaultyDir watched(storage);
+  const TestArchive reader(watched.get(), AR_MODE_READONLY);
+  EmptyPageCache();
+  // So that the file has changed.
+  CopyOver(storage, own);
+  std::map<uint64_t, int> reads;
+  bool is_replaced = false;
+  watched.judge = [&](const FaultyDir::Call& call) {
+    // A look reads single pages.
+    const bool replaces =
+        call.op == "read" && call.length > AR_PAGE_SIZE && ++reads[call.offset] == 2;
+    if (replaces != is_replaced) CopyOver(storage, replaces ? other : own);
+    is_replaced = replaces;
+    return FaultyDir::Fate();
+  };
+  EXPECT_EQ(Shown(reader), ManyItems('a'));
+}
+
 // Some programs copy from the beginning on, and leave the rest as it is until they come to it.
 CO_TEST(ReplacedArchive, OneThatIsOnlyHalfOverwrittenIsNotRead) {
   const Files own = BackedUp('a', {});
