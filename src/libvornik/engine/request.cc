@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cinttypes>
 #include <cstring>
+#include <functional>
+#include <optional>
 #include <shared_mutex>
+#include <string_view>
 
 #include "libkiv_io/log.h"
 #include "libvornik/engine/retry.h"
@@ -56,6 +59,15 @@ int write_pages(ar_io_request& request, ar_io_file* file, uint64_t at) {
   return file->ops.pwrite(file, write_class, bytes, request.length(), at, &request.error);
 }
 
+size_t digest(const ar_io_request& request) {
+  size_t sum = 0;
+  for (const ar_page* page : request.pages) {
+    const auto* bytes = reinterpret_cast<const char*>(page->data);
+    sum = sum * 31 + std::hash<std::string_view>()({bytes, AR_PAGE_SIZE});
+  }
+  return sum;
+}
+
 int attempt(ar_io_request& request, const std::function<int(ar_vol&)>& transfer) {
   ar_io* io = request.io;
   const std::shared_lock using_files(io->io_lock);
@@ -99,18 +111,21 @@ int ar_io_request_transfer(ar_io_request& request, ar_vol& vol) {
 }
 
 // Writers change the file too, so a change only asks for a look. It cannot tell whether another
-// archive came and went before it; the pages count once they were read between two looks, or
-// between a look and no change.
+// archive came and went before or behind it. But what the archive needs stays as it is, so the
+// pages count once they were the same before a look and after it, or were read between a look and
+// no change.
 int ar_io_request_read_own(ar_io_request& request, ar_vol& vol) {
   const ar_io* io = request.io;
-  for (bool follows_look = false;; follows_look = true) {
+  for (std::optional<size_t> before;;) {
     const uint64_t version = vol.checked_version;
     const int result = ar_io_request_transfer(request, vol);
     if (result < 0 || vol.file->version == version || !io->check_owner) return result;
     const uint64_t looked_at = vol.file->version;
     if (const int rc = io->check_owner(vol)) return rc;
     vol.checked_version = std::max(vol.checked_version, looked_at);
-    if (follows_look) return result;
+    const size_t read = digest(request);
+    if (before == read) return result;
+    before = read;
   }
 }
 

@@ -190,22 +190,6 @@ int open_once(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   return open_and_lock(io, vol, write, error);
 }
 
-// Each name is durable before the next file is made, so that a crash leaves no gap among them.
-// Whatever lies behind a gap is then not ours.
-int make_files_up_to(ar_io* io, const ar_vol* last, ar_error* error) {
-  const std::lock_guard making(io->write.making);
-  for (auto& [start, vol] : io->volumes) {
-    if (start > last->start) break;
-    if (!vol.is_new) continue;
-    if (io->write.names_changed) {
-      if (int rc = ar_io_sync_dir(io, error)) return rc;
-    }
-    if (int rc = open_once(io, &vol, true, error)) return rc;
-    ar_idle_files_add(vol);
-  }
-  return 0;
-}
-
 // Of the file as it is, or as it was closed. None if it was never seen.
 std::optional<kiv_stat> status_of(ar_vol& vol) {
   const std::lock_guard neither_opened_nor_closed(vol.mutex);
@@ -230,6 +214,35 @@ int is_in_its_place(ar_io* io, ar_vol& vol, ar_error* error) {
 // The volumes of a folder, whose files have an identity.
 bool has_volume_files(const ar_io* io) {
   return io->dir != nullptr && ar_io_is_multivolume(io) && io->dir->ops.stat != nullptr;
+}
+
+int check_in_place(ar_io* io, ar_vol& vol, ar_error* error) {
+  const int in_place = is_in_its_place(io, vol, error);
+  if (in_place != 0) return std::min(in_place, 0);
+  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" does not lead to the archive any more", io->id,
+          ar_io_path_of(io, file_name(io, vol.index)).c_str());
+  return AR_ERR_CHANGED;
+}
+
+// Each name is durable before the next file is made, so that a crash leaves no gap among them.
+// Whatever lies behind a gap is then not ours. And once the archive was deleted or replaced,
+// further volumes would only be in the way of the next one.
+int make_files_up_to(ar_io* io, const ar_vol* last, ar_error* error) {
+  const std::lock_guard making(io->write.making);
+  ar_vol& first = *vol_first(io);
+  if (first.file != nullptr && has_volume_files(io)) {
+    if (int rc = check_in_place(io, first, error)) return rc;
+  }
+  for (auto& [start, vol] : io->volumes) {
+    if (start > last->start) break;
+    if (!vol.is_new) continue;
+    if (io->write.names_changed) {
+      if (int rc = ar_io_sync_dir(io, error)) return rc;
+    }
+    if (int rc = open_once(io, &vol, true, error)) return rc;
+    ar_idle_files_add(vol);
+  }
+  return 0;
 }
 
 std::vector<ar_file_state> states_of_volumes(ar_io* io) {
@@ -309,13 +322,7 @@ int vol_check_names(ar_io* io, ar_error* error) {
   const std::shared_lock using_files(io->io_lock);
   for (auto& [start, vol] : io->volumes) {
     if (vol.index != 0 && !vol.synced) continue;
-    const int in_place = is_in_its_place(io, vol, error);
-    if (in_place < 0) return in_place;
-    if (in_place == 0) {
-      kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" does not lead to the archive any more", io->id,
-              ar_io_path_of(io, file_name(io, vol.index)).c_str());
-      return AR_ERR_CHANGED;
-    }
+    if (const int result = check_in_place(io, vol, error)) return result;
     vol.synced = false;
   }
   return 0;

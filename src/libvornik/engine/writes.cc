@@ -96,6 +96,24 @@ int grow_file_size(ar_io_request& request, ar_vol& vol) {
   return 0;
 }
 
+// Somebody may have copied another archive over this one. That would be destroyed by what is
+// written into it, and its end would hide our commits. A new volume has a page from its making.
+int check_end(ar_io_request& request, ar_vol& vol) {
+  const ar_io* io = request.io;
+  const bool may_tell = io->mode == AR_MODE_APPEND && (io->features & AR_IO_LOCAL) != 0 &&
+                        io->dir != nullptr && !ar_io_reopen_enabled(io);
+  if (!may_tell || ar_io_is_object_storage(io)) return 0;
+  uint64_t size = 0;
+  const int result = vol.file->ops.get_file_size(vol.file, &size, &request.error);
+  if (result < 0) return ar_slot_error(result);
+  const uint64_t end = request.offset() - vol.start;
+  if (size == end || (end == 0 && size <= AR_PAGE_SIZE)) return 0;
+  kiv_log(KIV_LOG_ERROR,
+          "io#%u: \"%s\" was changed by somebody else: its size is %" PRIu64 " and not %" PRIu64,
+          io->id, vol.file->path.c_str(), size, end);
+  return AR_ERR_CHANGED;
+}
+
 int error_of_short_write(const ar_io_request& request, int count) {
   const ar_io* io = request.io;
   const bool reopening = static_cast<bool>(io->retry.coroutine);
@@ -111,6 +129,7 @@ bool is_writer(const ar_io* io) { return io->write.coroutine.get() == kiv_curren
 
 int write_to(ar_io_request& request, ar_vol& vol) {
   ar_io* io = request.io;
+  if (int rc = check_end(request, vol)) return rc;
   if (int rc = grow_file_size(request, vol)) return rc;
   vol.written = true;
   // In rewrite mode a new coroutine goes on with the queues. In append mode this one does, so that

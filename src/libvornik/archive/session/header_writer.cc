@@ -220,6 +220,8 @@ int write_durably(archive* ar, ar_ci& ci, uint64_t* end) {
   if (const int result = archive_hdr_create(ar, stream, ci)) return result;
   if (const int result = write_header(io, stream, ci.hdr_offs)) return result;
   if (const int result = ar_io_write_barrier(io)) return result;
+  // Volumes without the first would show the next open an archive that has lost its data.
+  if (const int result = vol_check_names(io, &io->error)) return result;
   if (const int result = ar_ci_write_commit(ar, ci, end)) return result;
   if (const int result = ar_io_write_sync(io)) return result;
   return vol_check_names(io, &io->error);

@@ -136,8 +136,11 @@ int ar_check_owner(archive* ar, const ar_vol& volume) {
 
   const bool is_there = result == 0 && found.uuid == own.uuid && found.session == own.session &&
                         found.commit_seq == own.commit_seq;
-  if (is_there)
-    return vol_find(io, own.offs) == &volume ? 0 : vol_check_writer(io, &volume, nullptr);
+  // Another archive that is still being copied over this one has its beginning before its end.
+  if (is_there) {
+    const bool says_all = volume.index != 0 && vol_find(io, own.offs) == &volume;
+    return says_all ? 0 : vol_check_writer(io, &volume, nullptr);
+  }
   if (result != 0 && result != AR_ERR_CORRUPTED && result != AR_ERR_FILE_NOT_FOUND) return result;
   kiv_log(KIV_LOG_ERROR,
           "ar#%u: \"%s\" holds another archive now: the commit page at %" PRIu64 " is gone", io->id,

@@ -93,6 +93,43 @@ CO_TEST(ReplacedArchive, AVolumeThatIsOpenedLaterIsTheArchivesOwn) {
   ExpectNothingOf(ManyItems('b'), Shown(reader));
 }
 
+CO_TEST(ReplacedArchive, AnotherThatComesAndGoesBetweenTwoLooksIsNotRead) {
+  const Files own = BackedUp('a', {});
+  const Files other = BackedUp('b', {});
+  const TestStorage storage;
+  CopyOver(storage, own);
+  FaultyDir watched(storage);
+  const TestArchive reader(watched.get(), AR_MODE_READONLY);
+  EmptyPageCache();
+  // So that the file has changed.
+  CopyOver(storage, own);
+  std::map<uint64_t, int> reads;
+  bool is_replaced = false;
+  watched.judge = [&](const FaultyDir::Call& call) {
+    // A look reads single pages.
+    const bool replaces =
+        call.op == "read" && call.length > AR_PAGE_SIZE && ++reads[call.offset] == 2;
+    if (replaces != is_replaced) CopyOver(storage, replaces ? other : own);
+    is_replaced = replaces;
+    return FaultyDir::Fate();
+  };
+  EXPECT_EQ(Shown(reader), ManyItems('a'));
+}
+
+// Some programs copy from the beginning on, and leave the rest as it is until they come to it.
+CO_TEST(ReplacedArchive, OneThatIsOnlyHalfOverwrittenIsNotRead) {
+  const Files own = BackedUp('a', {});
+  const Files other = BackedUp('b', {});
+  const TestStorage storage;
+  CopyOver(storage, own);
+  const TestArchive reader(storage, AR_MODE_READONLY);
+  EmptyPageCache();
+  const auto& [name, bytes] = *other.begin();
+  const std::string half = bytes.substr(0, bytes.size() / 2);
+  WriteFile(storage.Path(name), half + own.at(name).substr(half.size()));
+  ExpectNothingOf(ManyItems('b'), Shown(reader));
+}
+
 CO_TEST(ReplacedArchive, ACommitIntoAFileThatHasLostItsNameFails) {
   for (const bool is_deleted : {false, true}) {
     for (const bool has_changes : {false, true}) {
@@ -117,6 +154,20 @@ CO_TEST(ReplacedArchive, ACommitIntoAFileThatHasLostItsNameFails) {
   }
 }
 
+CO_TEST(ReplacedArchive, OneThatWasDeletedLeavesNothingInTheWayOfTheNext) {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(200'000));
+  BackUp(ar, ManyItems('a'));
+  ASSERT_EQ(archive_commit(ar), 0);
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+  for (const auto& [name, bytes] : storage.Files()) fs::remove(storage.Path(name));
+  Put(ar, "lost", Noise(500'000));
+  archive_slice_finish(ar);
+  EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
+  EXPECT_EQ(ar.Close(), AR_ERR_CHANGED);
+  EXPECT_EQ(storage.Files(), Files());
+}
+
 CO_TEST(ReplacedArchive, ACommitNamesNothingThatACopyHasTakenAway) {
   const TestStorage storage;
   TestArchive ar(storage);
@@ -133,6 +184,26 @@ CO_TEST(ReplacedArchive, ACommitNamesNothingThatACopyHasTakenAway) {
   EXPECT_EQ(ar.Close(), AR_ERR_CHANGED);
   ar.Reopen(AR_MODE_READONLY);
   EXPECT_EQ(Shown(ar), ManyItems('a'));
+}
+
+CO_TEST(ReplacedArchive, AnotherThatIsCopiedOverAnOpenOneIsNotWrittenInto) {
+  const Files other = BackedUp('b', {});
+  for (const bool has_commit : {false, true}) {
+    SCOPED_TRACE(has_commit);
+    const TestStorage storage;
+    TestArchive ar(storage);
+    if (has_commit) {
+      BackUp(ar, {{"first", "bytes"}});
+      ASSERT_EQ(archive_commit(ar), 0);
+    }
+    CopyOver(storage, other);
+    archive_slice_create(ar, AR_SLICE_FULL);
+    Put(ar, "lost", Noise(100'000));
+    archive_slice_finish(ar);
+    EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
+    EXPECT_EQ(ar.Close(), AR_ERR_CHANGED);
+    EXPECT_TRUE(storage.Files() == other);
+  }
 }
 
 CO_TEST(ReplacedArchive, OneThatNeverHadACommitDeletesNoOther) {
