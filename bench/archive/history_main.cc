@@ -1,20 +1,26 @@
 // What an archive costs that has been kept for long. Of a disk image only the changed blocks are
-// backed up each day; the figures are counts, so they do not depend on the machine.
+// backed up each day, and what its restore reads is a count, which does not depend on the machine.
+// Beside it lie files that are all written anew each day: how much processor time does it take to
+// remove one of the days?
 //
 //     archive_history [DAYS...]       in $TMPDIR; by default 10, 30 and 100
+//     archive_history --removals [DAYS...]                   by default 3, 30 and 300
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <set>
+#include <string_view>
 #include <vector>
 
 #include "libkiv_io/random.h"
 #include "libvornik/item.h"
 #include "libvornik/slice.h"
 #include "libvornik/stream.h"
+#include "libvornik/upkeep.h"
 #include "session.h"
 #include "tests/support/temp_dir.h"
 #include "work.h"
@@ -25,6 +31,7 @@ constexpr const char* kImage = "image";
 constexpr uint64_t kImageBytes = 128 << 20;
 constexpr uint64_t kBlockBytes = 4096;
 constexpr int kChangesADay = 300;
+constexpr int kFiles = 5000;
 
 // An archive in a folder that changes its name between two uses, so that the second finds nothing
 // in the page cache.
@@ -33,28 +40,45 @@ class History {
   explicit History(kiv_process& process) : process_(process) {}
 
   // Stores the whole image on the first day, and then what has changed.
-  void AddDay() {
+  void AddDayOfImage() {
     std::set<uint64_t> blocks;
     while (days_ != 0 && blocks.size() < kChangesADay) {
       blocks.insert(kiv_random(random_) % (kImageBytes / kBlockBytes) * kBlockBytes);
     }
     Use(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) {
-      Check(archive_slice_create(ar, days_ == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL), "create",
-            "a slice");
-      ar_item* item = nullptr;
-      Check(archive_item_add(ar, kImage, 0, &item), "open", kImage);
-      ar_stream* stream = nullptr;
-      Check(archive_item_get_write_stream(item, 0, &stream), "open", kImage);
-      if (days_ == 0) {
-        for (uint64_t at = 0; at < kImageBytes; at += kBufferBytes) Write(stream, at, kBufferBytes);
-      }
-      for (const uint64_t at : blocks) Write(stream, at, kBlockBytes);
-      Check(archive_stream_close(stream), "close", kImage);
-      Check(archive_item_complete(item), "complete", kImage);
-      Check(archive_item_close(item), "close", kImage);
+      StartSlice(ar);
+      Store(ar, kImage, [&](ar_stream* stream) {
+        for (uint64_t at = 0; days_ == 0 && at < kImageBytes; at += kBufferBytes) {
+          Write(stream, at, kBufferBytes);
+        }
+        for (const uint64_t at : blocks) Write(stream, at, kBlockBytes);
+      });
       Check(archive_slice_finish(ar), "finish", "a slice");
     });
     ++days_;
+  }
+
+  void AddDayOfFiles() {
+    Use(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) {
+      StartSlice(ar);
+      for (int file = 0; file < kFiles; ++file) {
+        Store(ar, "folder/" + std::to_string(file),
+              [&](ar_stream* stream) { Write(stream, 0, 64); });
+      }
+      Check(archive_slice_finish(ar), "finish", "a slice");
+    });
+    ++days_;
+  }
+
+  // The seconds of processor time that it takes to remove the slice in the middle.
+  double RemoveADay() {
+    std::clock_t taken = 0;
+    Use(AR_MODE_APPEND, [&](archive* ar) {
+      const std::clock_t start = std::clock();
+      Check(archive_slice_rm(ar, 1 + days_ / 2, nullptr), "remove", "a slice");
+      taken = std::clock() - start;
+    });
+    return static_cast<double>(taken) / CLOCKS_PER_SEC;
   }
 
   // The bytes that restoring the last day's image reads from the disk.
@@ -87,6 +111,23 @@ class History {
     run_in(process_, [&] { work(session.Archive()); });
   }
 
+  void StartSlice(archive* ar) const {
+    Check(archive_slice_create(ar, days_ == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL), "create",
+          "a slice");
+  }
+
+  static void Store(archive* ar, const std::string& name,
+                    const std::function<void(ar_stream*)>& write) {
+    ar_item* item = nullptr;
+    Check(archive_item_add(ar, name, 0, &item), "open", name);
+    ar_stream* stream = nullptr;
+    Check(archive_item_get_write_stream(item, 0, &stream), "open", name);
+    write(stream);
+    Check(archive_stream_close(stream), "close", name);
+    Check(archive_item_complete(item), "complete", name);
+    Check(archive_item_close(item), "close", name);
+  }
+
   void Write(ar_stream* stream, uint64_t at, uint32_t size) {
     std::vector<uint64_t> words(size / sizeof(uint64_t));
     std::generate(words.begin(), words.end(), [&] { return kiv_random(random_); });
@@ -100,22 +141,36 @@ class History {
   int uses_ = 0;
 };
 
-}  // namespace
-
-int main(int argc, char** argv) {
-  std::vector<int> days(argc > 1 ? argc - 1 : 0);
-  std::transform(argv + 1, argv + argc, days.begin(),
-                 [](const char* text) { return std::atoi(text); });
-  if (days.empty()) days = {10, 30, 100};
-
-  kiv_process process;
-  Check(kiv_process_start(process, "archive_history"), "start", "the event loop");
+void TellRestores(kiv_process& process, const std::vector<int>& days) {
   History history(process);
   std::printf("%8s %22s\n", "slices", "read over image size");
   for (int day = 1; day <= days.back(); ++day) {
-    history.AddDay();
+    history.AddDayOfImage();
     if (std::find(days.begin(), days.end(), day) == days.end()) continue;
     std::printf("%8d %22.2f\n", day, static_cast<double>(history.Restore()) / kImageBytes);
     std::fflush(stdout);
   }
+}
+
+void TellRemovals(kiv_process& process, const std::vector<int>& days) {
+  std::printf("%8s %22s\n", "slices", "seconds for a removal");
+  for (const int count : days) {
+    History history(process);
+    for (int day = 0; day < count; ++day) history.AddDayOfFiles();
+    std::printf("%8d %22.3f\n", count, history.RemoveADay());
+    std::fflush(stdout);
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const bool removes = argc > 1 && std::string_view(argv[1]) == "--removals";
+  std::vector<int> days;
+  for (int i = removes ? 2 : 1; i < argc; ++i) days.push_back(std::atoi(argv[i]));
+  if (days.empty()) days = removes ? std::vector{3, 30, 300} : std::vector{10, 30, 100};
+
+  kiv_process process;
+  Check(kiv_process_start(process, "archive_history"), "start", "the event loop");
+  (removes ? TellRemovals : TellRestores)(process, days);
 }

@@ -25,6 +25,7 @@ inline constexpr std::uint32_t KIV_O_EXCL = 0x800;
 inline constexpr std::uint32_t KIV_S_IFMT = 0xF000;
 inline constexpr std::uint32_t KIV_S_IFDIR = 0x4000;
 inline constexpr std::uint32_t KIV_S_IFREG = 0x8000;
+inline constexpr std::uint32_t KIV_S_IFLNK = 0xA000;
 
 // In `kiv_stat::flags`: the storage service keeps the file as deleted.
 inline constexpr std::uint32_t KIV_STAT_DELETED = 1;
@@ -39,6 +40,9 @@ struct kiv_stat {
   // Together these tell a local file from all others that exist. Elsewhere both are 0.
   std::uint64_t device = 0;
   std::uint64_t inode = 0;
+  // Of a local file: the number of its owner, and how many names it has.
+  std::uint32_t owner = 0;
+  std::uint64_t names = 0;
 };
 
 // Flag of `kiv_sync_stat`: describe a symbolic link, not its target.

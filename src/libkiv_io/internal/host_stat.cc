@@ -7,7 +7,8 @@
 namespace kiv {
 namespace {
 
-static_assert(S_IFMT == KIV_S_IFMT && S_IFDIR == KIV_S_IFDIR && S_IFREG == KIV_S_IFREG);
+static_assert(S_IFMT == KIV_S_IFMT && S_IFDIR == KIV_S_IFDIR && S_IFREG == KIV_S_IFREG &&
+              S_IFLNK == KIV_S_IFLNK);
 
 constexpr std::uint64_t kStatBlockSize = 512;
 
@@ -23,7 +24,9 @@ kiv_stat convert(const struct stat& host) {
           .mtime_us = microseconds(Platform::ModificationTime(host)),
           .ctime_us = microseconds(Platform::ChangeTime(host)),
           .device = host.st_dev,
-          .inode = host.st_ino};
+          .inode = host.st_ino,
+          .owner = host.st_uid,
+          .names = host.st_nlink};
 }
 
 }  // namespace

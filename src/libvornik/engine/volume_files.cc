@@ -10,6 +10,7 @@
 #include "libkiv_io/log.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
+#include "libvornik/engine/strangers_files.h"
 #include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/engine/writes.h"
@@ -129,6 +130,15 @@ int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* 
   return is_ours ? 0 : refuse_taken_name(io, file->path, error);
 }
 
+// It may have been laid there for us, and be readable for all.
+int make_private_if_empty(const ar_vol& vol, ar_io_file* file, ar_error* error) {
+  if (!file->ops.make_private) return 0;
+  uint64_t size = 0;
+  int result = vol.is_new ? 0 : file->ops.get_file_size(file, &size, error);
+  if (result >= 0 && size == 0) result = file->ops.make_private(file, error);
+  return ar_slot_error(result);
+}
+
 int write_first_page(const ar_vol& vol, ar_io_file* file, ar_error* error) {
   const auto page = first_page_of(vol);
   const int count = file->ops.pwrite(file, 0, page.data(), page.size(), 0, error);
@@ -145,7 +155,10 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   ar_io_file* file = nullptr;
   ar_error details;
   const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
-    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, latest);
+    const uint32_t flags = open_flags(io, makes);
+    const bool may_be_laid = io->mode != AR_MODE_READONLY && (makes || vol->index == 0);
+    return may_be_laid ? ar_open_own_file(io, *vol, name, flags, &file, latest)
+                       : io->dir->ops.open_file(io->dir, name, flags, &file, latest);
   });
   if (makes) io->write.names_changed = true;
   if (opened == -KIV_ERR_IS_DIR && vol->is_new) {
@@ -167,6 +180,7 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   if (rc == 0) rc = check_same_as_closed(io, vol, file, error);
   const bool writes = io->mode != AR_MODE_READONLY;
   if (rc == 0 && vol->is_new && writes) rc = check_empty(io, *vol, file, error);
+  if (rc == 0 && makes) rc = make_private_if_empty(*vol, file, error);
   if (rc == 0 && vol->is_new && makes) rc = write_first_page(*vol, file, error);
   if (rc != 0) {
     file->ops.close(file, nullptr);

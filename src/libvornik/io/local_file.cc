@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <cstdlib>
 #include <memory>
 
@@ -139,6 +141,13 @@ int local_file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
   return ar_io_convert_sys_err(result, "kiv_co_file_fstat", file->path, error);
 }
 
+// A file system without modes refuses, and there a new file would be no more private.
+int local_file_make_private(ar_io_file* file, ar_error* /*error*/) {
+  const int descriptor = local_file_of(file).descriptor();
+  kiv_co_filejob(kiv_disk_of(descriptor), [&] { return fchmod(descriptor, kFileMode); });
+  return 0;
+}
+
 // A program that another thread is starting has a copy of the descriptor until it calls `exec`, and
 // a forked child for as long as it lives. Closing alone would leave the locks to them.
 void give_locks_up(local_file& file) {
@@ -230,6 +239,7 @@ ar_io_file_ops operations(uint32_t flags, bool on_share) {
   ops.sync = local_file_sync;
   ops.trunc = local_file_trunc;
   ops.punch_holes = local_file_punch_holes;
+  ops.make_private = local_file_make_private;
   return ops;
 }
 

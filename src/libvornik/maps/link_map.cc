@@ -58,10 +58,10 @@ int link_map_del(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name) {
 }
 
 int lsm_nlink_map_lookup(lsm_iter* iter, uint64_t data_id, uint32_t lower_slice_id,
-                         uint32_t upper_slice_id) {
+                         uint32_t upper_slice_id, ar_name first) {
   // The empty name, which no item has, comes first in its slice; and slice 0 has no entries.
   const std::string end =
       lsm_alloc_link_key(data_id, lower_slice_id == 0 ? 0 : lower_slice_id - 1, {});
   const lsm_kv limit(end);
-  return lsm_lookup_ge(*iter, lsm_kv(lsm_alloc_link_key(data_id, upper_slice_id, {})), &limit);
+  return lsm_lookup_ge(*iter, lsm_kv(lsm_alloc_link_key(data_id, upper_slice_id, first)), &limit);
 }

@@ -25,6 +25,7 @@ std::unique_ptr<lsm> lsm_nlink_map_create(ar_io* io, lsm_params params);
 // Names are told apart by their bytes here, whatever the order of the name map.
 int link_map_add(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name);
 int link_map_del(lsm* map, uint64_t data_id, uint32_t slice_id, ar_name name);
-// Puts the iterator on the data id's first entry within the slices; the others follow.
+// Puts the iterator on the data id's first entry within the slices; the others follow. In the upper
+// slice it begins with the name `first`, or what comes after that.
 int lsm_nlink_map_lookup(lsm_iter* iter, uint64_t data_id, uint32_t lower_slice_id,
-                         uint32_t upper_slice_id);
+                         uint32_t upper_slice_id, ar_name first = {});

@@ -16,6 +16,12 @@ namespace {
 
 constexpr size_t MAX_PROOF_ENTRIES = 64;
 
+// No tree has so many ids: its hashes alone would take petabytes. A copy takes over the whole range
+// that the source's root states, and only from the lower half of all ids, so whatever a source
+// states, the destination has ids left for items of its own.
+constexpr uint64_t MAX_TREE_IDS = uint64_t{1} << 48;
+constexpr uint64_t COPIES_END = NOTARY_MAX_ID / 2;
+
 // As `lsm_notary_node_read`, for the walk of `caller`, which needs the node. Gives 0 or an error.
 int read_needed(lsm_notary_map& map, const char* caller, uint64_t id, lsm_notary_node& node) {
   const int found = lsm_notary_node_read(&map, id, node);
@@ -146,7 +152,7 @@ class item_copy {
     if (!context_.first_ids.contains(root_->first_id)) {
       if (const int result = check_no_open_tree(destination_)) return result;
       const uint64_t count = source_.node_of(root_->last_id) + source_.width() - root_->first_id;
-      if (count >= NOTARY_MAX_ID - destination_.first_id) {
+      if (count > MAX_TREE_IDS || destination_.first_id > COPIES_END) {
         return source_failed(foreign_node(source_, root_->last_id));
       }
       context_.first_ids[root_->first_id] = destination_.first_id;

@@ -295,6 +295,25 @@ CO_TEST(NotaryMap, CopiesKeepTheirProofsAndTheirIdsStayTaken) {
   destination.DelAll();
 }
 
+CO_TEST(NotaryMap, ASourceCannotUseUpTheIds) {
+  Notary source;
+  source.Add();
+  source.Complete();
+  Bytes root = source.Stored(8);
+  store_be64(&root[282], NOTARY_MAX_ID - 100);
+  source.Store(8, root);
+
+  Notary destination;
+  lsm_notary_export context;
+  ASSERT_EQ(lsm_notary_export_start(destination.get(), source.get(), &context), 0);
+  uint64_t copy_id = 0;
+  lsm_notary_side failed{};
+  EXPECT_EQ(lsm_notary_copy_item(&context, 8, &copy_id, &failed), AR_ERR_CORRUPTED);
+  EXPECT_EQ(failed, lsm_notary_side::source);
+  lsm_notary_export_finish(&context);
+  EXPECT_EQ(destination.Add(), 8u);
+}
+
 CO_TEST(NotaryMap, DamagedNodesAreErrors) {
   const struct {
     const char* what;

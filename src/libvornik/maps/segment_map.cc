@@ -90,3 +90,15 @@ int lsm_segment_find(lsm* map, uint64_t segment_id, segment_info* info) {
   if (found > 0) *info = lsm_val2segment_info(iter.value);
   return found;
 }
+
+int lsm_segment_find_next(lsm* map, uint64_t* segment_id) {
+  constexpr uint64_t kStep = uint64_t{1} << 32;
+  if (*segment_id >= -kStep) return 0;
+  const segment_key first = segment_key_of(*segment_id + kStep);
+  const segment_key last = segment_key_of(*segment_id | -kStep);
+  const lsm_kv limit(last);
+  lsm_iter iter(*map);
+  const int found = lsm_lookup_ge(iter, lsm_kv(first), &limit);
+  if (found > 0) *segment_id = lsm_key2segment_id(iter.key);
+  return found;
+}

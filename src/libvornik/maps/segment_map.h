@@ -37,3 +37,5 @@ int lsm_segment_add(lsm* map, uint64_t segment_id, const segment_info& info);
 int lsm_segment_del(lsm* map, uint64_t segment_id);
 // 1 if it is there, else 0; or an error.
 int lsm_segment_find(lsm* map, uint64_t segment_id, segment_info* info);
+// Moves the id on to the next segment of the same locality: 1, or 0 if there is none.
+int lsm_segment_find_next(lsm* map, uint64_t* segment_id);

@@ -27,6 +27,10 @@ CO_TEST(SegmentMap, FindsWhatWasLastStored) {
   EXPECT_EQ(lsm_segment_find(map.get(), 1, &info), 1);
   EXPECT_EQ(info, small);
   for (const uint64_t absent : {0, 2, 4}) EXPECT_EQ(lsm_segment_find(map.get(), absent, &info), 0);
+  uint64_t id = 1;
+  EXPECT_EQ(lsm_segment_find_next(map.get(), &id), 1);
+  EXPECT_EQ(id, high_id);
+  EXPECT_EQ(lsm_segment_find_next(map.get(), &id), 0);
 }
 
 }  // namespace

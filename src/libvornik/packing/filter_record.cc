@@ -50,7 +50,16 @@ std::string take_record(std::span<const uint8_t>& bytes, stored_record& stored) 
   return {};
 }
 
+// Otherwise a few bytes could make a filter of any size out of one page.
+bool has_page_twice(lsm_nodes runs) {
+  std::ranges::sort(runs, {}, &lsm_page_run::page);
+  return std::ranges::adjacent_find(runs, [](const lsm_page_run& run, const lsm_page_run& next) {
+           return next.page - run.page < run.count;
+         }) != runs.end();
+}
+
 bool is_sound(const lsm_filter_record& record) {
+  if (has_page_twice(record.extents)) return false;
   uint64_t pages = 0;
   for (const lsm_page_run& extent : record.extents) {
     if (extent.count == 0 || extent.page > LSM_PAGE_END - extent.count) return false;

@@ -67,7 +67,8 @@ TEST(FilterRecord, RefusesDamage) {
                {24, 0x10, "filter"},  // More values than bytes.
                {26, 0xFF, "has 24, but 51338280984 needed"},
                {30, 0xFF, "filter"},  // A page that has no offset.
-               {41, 0, "filter"}};    // An empty extent.
+               {41, 0, "filter"},     // An empty extent.
+               {49, 5, "filter"}};    // The same page again.
   for (const auto& [at, byte, fault] : cases) {
     std::vector<uint8_t> damaged = item;
     damaged[at] = byte;

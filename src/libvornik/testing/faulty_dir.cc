@@ -131,6 +131,9 @@ struct FaultyDir::Slots {
     Wrap(ops.stat, [](ar_io_file* file, kiv_stat* status, ar_error* error) {
       return PassFile(file, {"stat"}, error, &Ops::stat, status);
     });
+    Wrap(ops.make_private, [](ar_io_file* file, ar_error* error) {
+      return PassFile(file, {"make_private"}, error, &Ops::make_private);
+    });
     Wrap(ops.lock, [](ar_io_file* file, ar_lock_kind kind, ar_error* error) {
       return PassFile(file, {"lock"}, error, &Ops::lock, kind);
     });

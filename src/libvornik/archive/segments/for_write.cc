@@ -53,15 +53,18 @@ int pack(archive* ar, ar_segment_for_write& segment) {
 // something other than 0.
 template <class Try>
 int for_each_candidate(archive* ar, const ar_content_hash& hash, Try try_segment) {
-  constexpr uint64_t kLocalities = uint64_t{1} << 32;
   dedup_map_iter candidates(ar->maps->dedup);
   int found = dedup_map_lookup_ge(&candidates, hash);
   for (; found > 0; found = dedup_map_lookup_next(&candidates)) {
-    // The map knows only the low half of an id.
-    const uint64_t last_id = ar->slices->last_segment_id();
-    for (uint64_t id = candidates.locality; id <= last_id; id += kLocalities) {
-      if (!ar->slices->may_deduplicate_with(id)) continue;
-      if (const int result = try_segment(id); result != 0) return result;
+    // The map knows only the low half of an id, which is all of it in the first 2^32 segments.
+    uint64_t id = candidates.locality;
+    for (int next = 1; next != 0;) {
+      if (ar->slices->may_deduplicate_with(id)) {
+        if (const int result = try_segment(id); result != 0) return result;
+      }
+      const bool may_be_last = ar->slices->last_segment_id() <= UINT32_MAX;
+      next = may_be_last ? 0 : lsm_segment_find_next(ar->maps->segments, &id);
+      if (next < 0) return next;
     }
   }
   return found;

@@ -1,11 +1,14 @@
 #include "libvornik/archive/state/admission.h"
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/state/settings.h"
+#include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/maps/dedup_map.h"
+#include "libvornik/maps/segment_map.h"
 #include "libvornik/maps/unused_map.h"
 #include "libvornik/slice.h"
+#include "libvornik/testing/content.h"
 #include "libvornik/trees/filters.h"
 #include "libvornik/trees/merge.h"
 
@@ -139,6 +142,22 @@ CO_TEST(HeaderReader, ContradictionsThatShowLaterBecomeTheWriteError) {
     EXPECT_EQ(archive_commit(ar), AR_ERR_CORRUPTED);
     EXPECT_EQ(ar.Close(), AR_ERR_CORRUPTED);
   }
+}
+
+// Only the low half of a segment's id can be looked up by its content.
+CO_TEST(HeaderReader, AMadeUpSegmentIdKeepsNoWriterBusy) {
+  const TestStorage storage;
+  TestArchive ar(storage);
+  archive_set_dedup(ar, true);
+  const Contents files = {{"file", Noise(70'000)}};
+  BackUp(ar, files);
+  ASSERT_EQ(ar.Close(), 0);
+  ForgeLastCommit(storage.Path(ar.name),
+                  [](ForgedCommit& commit) { commit.fixed.slices.last_segment_id = kHuge; });
+  ar.Reopen(AR_MODE_APPEND);
+  ASSERT_EQ(lsm_segment_del(ar->maps->segments, 1), 0);
+  BackUp(ar, {{"copy", files.at("file")}}, AR_SLICE_INCREMENTAL);
+  ar.Abandon();
 }
 
 CO_TEST(HeaderReader, AnOlderVersionIsUpgradedWithItsFirstChange) {

@@ -322,4 +322,64 @@ CO_TEST(ArchiveOpen, AnArchiveGoesOnInItsNextVolumeWhereItsFileMayNotGrow) {
   }
 }
 
+CO_TEST(ArchiveOpen, NothingThatAnotherUserHasLaidIsWritten) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  constexpr uid_t kStranger = 65534;
+  const TestStorage storage;
+  TestArchive ar;
+  const std::string path = storage.Path(ar.name);
+  const std::string target = storage.Path("target");
+  const auto expect_refused = [&](const char* what) {
+    SCOPED_TRACE(what);
+    EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_ACCESS);
+    EXPECT_EQ(ar.error.path, path);
+    std::filesystem::remove(path);
+  };
+  WriteFile(path, "");
+  ASSERT_EQ(chown(path.c_str(), kStranger, 0), 0);
+  expect_refused("a file");
+  std::filesystem::create_symlink(target, path);
+  ASSERT_EQ(lchown(path.c_str(), kStranger, 0), 0);
+  expect_refused("a link");
+  EXPECT_FALSE(std::filesystem::exists(target));
+  WriteFile(target, "");
+  std::filesystem::create_hard_link(target, path);
+  expect_refused("another name of a file of ours");
+
+  // What we have prepared ourselves is taken.
+  std::filesystem::remove(target);
+  WriteFile(target, "");
+  ASSERT_EQ(chmod(target.c_str(), 0666), 0);
+  std::filesystem::create_symlink(target, path);
+  ASSERT_EQ(ar.Open(storage, kCreate), 0);
+  Describe(ar, "ours");
+  struct stat status;
+  ASSERT_EQ(stat(path.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600U);
+  ASSERT_EQ(ar.Close(), 0);
+
+  // A stranger's archive goes on in a folder of a group, but not where everybody may write.
+  ASSERT_EQ(chown(path.c_str(), kStranger, 0), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  ASSERT_EQ(ar.Close(), 0);
+  ASSERT_EQ(chmod(storage.Path("").c_str(), 01777), 0);
+  EXPECT_EQ(ar.Open(storage, AR_MODE_APPEND), AR_ERR_ACCESS);
+}
+
+CO_TEST(ArchiveOpen, ABackupStopsAtAVolumeThatAnotherUserHasLaid) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  const TestStorage storage;
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  ASSERT_EQ(ar.Open(storage, kCreate), 0);
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+  const std::string laid = storage.Path(add_index(ar.name, 1));
+  WriteFile(laid, "");
+  ASSERT_EQ(chown(laid.c_str(), 65534, 0), 0);
+  Put(ar, "file", Noise(3'000'000));
+  EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
+  EXPECT_EQ(std::filesystem::file_size(laid), 0U);
+  ar.Abandon();
+}
+
 }  // namespace

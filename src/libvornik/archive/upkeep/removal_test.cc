@@ -229,6 +229,25 @@ double RemoveSliceOf(int items) {
 
 CO_TEST(SliceRemoval, LetsOtherArchivesWorkAndKeepsItemsShut) { RemoveSliceOf(5000); }
 
+// Gives the processor time of removing one file with many names, which
+// are so long that the trees are on the disk.
+double RemoveLinks(int links) {
+  ArchiveWithSlice ar;
+  EXPECT_EQ(Put(ar, "file", "bytes"), 0);
+  for (int i = 0; i < links; ++i) {
+    EXPECT_EQ(archive_item_link(ar, kiv_format("folder/%0120d", i), "file"), 0);
+  }
+  EXPECT_EQ(archive_slice_finish(ar), 0);
+  ar.Reopen(AR_MODE_APPEND);
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+CO_TEST(SliceRemoval, TakesNoLongerForALinkAmongMany) {
+  EXPECT_LT(RemoveLinks(20'000), 100 * RemoveLinks(500));
+}
+
 // By hand, on a quiet machine: --gtest_also_run_disabled_tests.
 CO_TEST(SliceRemoval, DISABLED_TakesLinearTime) {
   const double once = RemoveSliceOf(100'000);

@@ -1,6 +1,7 @@
 #include "libvornik/archive/upkeep/sweep.h"
 
 #include <algorithm>
+#include <deque>
 #include <vector>
 
 #include "libvornik/archive/items/extents.h"
@@ -14,23 +15,56 @@
 
 namespace {
 
-// One name of each slice that has the data id, the newest first.
-int find_versions(archive* ar, uint64_t data_id, std::vector<ar_item_info>* versions) {
+// A version of each slice that has a data id, the newest first.
+struct data_id_versions {
+  std::vector<const ar_item_info*> all;
+  std::deque<ar_item_info> looked_up;  // Those that the walk does not hold.
+};
+
+int look_up_version(archive* ar, const ar_link_key& link, ar_item_info* version) {
+  const int found = ar_item_query_range(ar, link.name, link.slice_id, link.slice_id, version);
+  if (found < 0 || (found > 0 && version->data_id == link.data_id)) return std::min(found, 0);
+  ar_item_log(KIV_LOG_ERROR, ar, "link of item %" PRIu64 " in slice %u has no entry: \"%.*s\"",
+              link.data_id, link.slice_id, AR_NAME(link.name));
+  return AR_ERR_CORRUPTED;
+}
+
+// `held` are all entries of one of its names. In some slices it may have others only.
+int find_versions(archive* ar, uint64_t data_id, ar_name_entries held, data_id_versions* versions) {
   lsm_iter links(*ar->maps->links);
-  for (uint32_t highest = AR_LATEST_SLICE; highest != 0; highest = versions->back().slice_id - 1) {
-    int found = lsm_nlink_map_lookup(&links, data_id, 0, highest);
-    if (found <= 0) return found;
+  int found = lsm_nlink_map_lookup(&links, data_id, 0, AR_LATEST_SLICE);
+  while (found > 0) {
     const ar_link_key link = lsm_key2link_key(links.key);
-    ar_item_info& version = versions->emplace_back();
-    found = ar_item_query_range(ar, link.name, link.slice_id, link.slice_id, &version);
-    if (found < 0) return found;
-    if (found == 0 || version.data_id != data_id) {
-      ar_item_log(KIV_LOG_ERROR, ar, "link of item %" PRIu64 " in slice %u has no entry: \"%.*s\"",
-                  data_id, link.slice_id, AR_NAME(link.name));
-      return AR_ERR_CORRUPTED;
+    while (!held.empty() && held.front().slice_id > link.slice_id) held = held.subspan(1);
+    // All names that a slice has for the data id carry the same value.
+    const auto version = std::ranges::find_if(held, [&](const ar_item_info& entry) {
+      return entry.slice_id < link.slice_id || (!entry.deleted && entry.data_id == data_id);
+    });
+    if (version != held.end() && version->slice_id == link.slice_id) {
+      versions->all.push_back(&*version);
+    } else {
+      versions->all.push_back(&versions->looked_up.emplace_back());
+      const int result = look_up_version(ar, link, &versions->looked_up.back());
+      if (result < 0) return result;
+    }
+
+    found = lsm_lookup_next(links);
+    if (found > 0 && lsm_key2link_key(links.key).slice_id == link.slice_id) {
+      found = lsm_nlink_map_lookup(&links, data_id, 0, link.slice_id - 1);  // It may have many.
     }
   }
-  return 0;
+  return found;
+}
+
+// 1 if the entry's slice has other names for its data id, else 0. The entry itself is gone.
+int has_other_names(archive* ar, const ar_item_info& entry) {
+  lsm_iter links(*ar->maps->links);
+  const uint32_t slice_id = entry.slice_id;
+  // The names go in about this order, so from the start each would pass all that have gone.
+  const int after =
+      entry.linked ? lsm_nlink_map_lookup(&links, entry.data_id, slice_id, slice_id, entry.name)
+                   : 0;
+  return after != 0 ? after : lsm_nlink_map_lookup(&links, entry.data_id, slice_id, slice_id);
 }
 
 struct stream_version {
@@ -40,12 +74,12 @@ struct stream_version {
 
 // The versions that have the stream, the newest first.
 std::vector<stream_version> versions_of(const ar_stream_info& stream,
-                                        std::span<const ar_item_info> versions) {
+                                        std::span<const ar_item_info* const> versions) {
   std::vector<stream_version> having;
-  for (const ar_item_info& version : versions) {
-    const auto found = version.streams.find(stream.id);
-    if (found == version.streams.end() || found->second.data_id != stream.data_id) continue;
-    having.push_back({version.slice_id, found->second.size});
+  for (const ar_item_info* version : versions) {
+    const auto found = version->streams.find(stream.id);
+    if (found == version->streams.end() || found->second.data_id != stream.data_id) continue;
+    having.push_back({version->slice_id, found->second.size});
   }
   return having;
 }
@@ -54,7 +88,7 @@ std::vector<stream_version> versions_of(const ar_stream_info& stream,
 // among them only the newest extent of each byte counts. A later version may be longer than the
 // next one, and then reads what lies beyond that one's size.
 int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_id,
-                   std::span<const ar_item_info> all_versions, ar_size_totals* totals) {
+                   std::span<const ar_item_info* const> all_versions, ar_size_totals* totals) {
   const std::vector<stream_version> versions = versions_of(lost, all_versions);
   const auto slice_below = [&](std::size_t i) {
     return i < versions.size() ? versions[i].slice_id : 0;
@@ -78,18 +112,19 @@ int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_
   return result;
 }
 
-int remove_entry(archive* ar, const ar_item_info& entry, ar_size_totals* totals) {
+// `entries` are all of the entry's name.
+int remove_entry(archive* ar, const ar_item_info& entry, ar_name_entries entries,
+                 ar_size_totals* totals) {
   if (entry.deleted) return lsm_item_name_del(ar->maps->items, entry.name, entry.slice_id);
 
-  std::vector<std::string> other_names;
   int result = archive_item_rm_name(ar, entry.name, entry.slice_id, entry.data_id);
-  if (result == 0) result = ar_item_names(ar, entry.data_id, entry.slice_id, &other_names, 1);
-  if (result < 0 || !other_names.empty()) return result;
+  if (result == 0) result = has_other_names(ar, entry);
+  if (result != 0) return std::min(result, 0);
 
-  std::vector<ar_item_info> versions;
-  if (result = find_versions(ar, entry.data_id, &versions); result < 0) return result;
+  data_id_versions versions;
+  if (result = find_versions(ar, entry.data_id, entries, &versions); result < 0) return result;
   for (const auto& [id, stream] : entry.streams) {
-    if (result = release_stream(ar, stream, entry.slice_id, versions, totals); result < 0) {
+    if (result = release_stream(ar, stream, entry.slice_id, versions.all, totals); result < 0) {
       return result;
     }
   }
@@ -107,7 +142,8 @@ int ar_sweep(archive* ar, uint32_t lowest, uint32_t highest, std::span<const uin
     const std::vector<bool> needed = ar_needed_entries(entries, kept);
     for (std::size_t i = 0; i < entries.size(); ++i) {
       if (needed[i]) continue;
-      if (const int removed = remove_entry(ar, entries[i], &totals); removed < 0) return removed;
+      const int removed = remove_entry(ar, entries[i], entries, &totals);
+      if (removed < 0) return removed;
     }
     ar_progress_advance(progress, entries.size());
     return archive_get_write_error(ar);
