@@ -52,6 +52,13 @@ bool has_an_intact_page(Bytes bytes) {
   return false;
 }
 
+bool has_a_hole(Bytes bytes) {
+  for (; bytes.size() >= AR_PAGE_SIZE; bytes = bytes.subspan(AR_PAGE_SIZE)) {
+    if (is_zero(bytes.first(AR_PAGE_SIZE))) return true;
+  }
+  return false;
+}
+
 // The part that begins at `offset`, or a failure of the storage.
 int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_error* error) {
   part.resize(kLengthToLookAt);
@@ -117,12 +124,14 @@ int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error) {
 
   // Its beginning may be damaged or a hole, and its end hold the last commit.
   const bool begins_with_hole = is_zero(part);
+  const bool may_be_punched = has_a_hole(part);
   uint64_t size = 0;
   if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
   if (size <= kLengthToLookAt) return begins_with_hole ? 1 : 0;
   const uint64_t end = size / AR_PAGE_SIZE * AR_PAGE_SIZE;
   if (const int result = read_part(file, end - kLengthToLookAt, part, error)) return result;
   if (has_an_intact_page(part) || (begins_with_hole && is_zero(part))) return 1;
+  if (!may_be_punched) return 0;
   // A power cut may have left torn pages there, and the last commit lies before them.
   const int writer = vol_find_writer(file, index, std::nullopt, error);
   return writer < 0 ? writer : (writer == kThisArchive ? 1 : 0);
