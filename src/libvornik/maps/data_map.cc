@@ -57,44 +57,45 @@ int queue_hidden(lsm_dmap_iter& view, const lsm_dmap_iter::record& record) {
   return view.hidden.size() >= HIDDEN_BATCH ? report_hidden(view) : 0;
 }
 
-// Drops the pending extents that end at or before the position.
+bool ends_later(lsm_dmap_iter::extents::iterator a, lsm_dmap_iter::extents::iterator b) {
+  return a->first.end() > b->first.end();
+}
+
+// Takes in the extent that the map's iterator is on, and moves that on.
+int open_extent(lsm_dmap_iter& view) {
+  const dmap_ext ext = lsm_key2dmap_ext(view.iter.key);
+  const lsm_dmap_iter::state state{.info = lsm_val2dmap_ext_info(view.iter.value)};
+  view.open_by_end.push_back(view.open.emplace(ext, state));
+  std::push_heap(view.open_by_end.begin(), view.open_by_end.end(), ends_later);
+  return std::min(0, lsm_lookup_next(view.iter));
+}
+
+// Drops the open extents that end at or before the position.
 int release_passed(lsm_dmap_iter& view) {
-  auto next = view.pending.begin();
-  while (next != view.pending.end() && next->ext.offset <= view.position) {
-    if (next->ext.end() > view.position) {
-      ++next;
-      continue;
-    }
-    const lsm_dmap_iter::record passed = *next;
-    next = view.pending.erase(next);
-    if (passed.shown || !view.on_hidden) continue;
-    if (const int result = queue_hidden(view, passed)) return result;
+  auto& by_end = view.open_by_end;
+  while (!by_end.empty() && by_end.front()->first.end() <= view.position) {
+    std::pop_heap(by_end.begin(), by_end.end(), ends_later);
+    const auto [ext, state] = *by_end.back();
+    view.open.erase(by_end.back());
+    by_end.pop_back();
+    if (state.shown || !view.on_hidden) continue;
+    if (const int result = queue_hidden(view, {ext, state.info})) return result;
   }
   return 0;
 }
 
-// Reads every extent that starts before the end of those that cover the next piece's first byte:
-// any of them may cut that piece short.
-int preload(lsm_dmap_iter& view) {
-  if (lsm_iter_empty(view.iter)) return 0;
-  uint64_t start = view.position;
-  uint64_t limit = 0;
-  const auto count_in = [&](const dmap_ext& ext) {
-    if (limit == 0) start = std::max(start, ext.offset);
-    if (ext.offset <= start) limit = std::max(limit, ext.end());
-    return ext.offset <= start;
-  };
-  for (const auto& record : view.pending) {
-    if (!count_in(record.ext)) break;
-  }
+void forget_extents(lsm_dmap_iter& view) {
+  view.open.clear();
+  view.open_by_end.clear();
+}
 
-  int found = 1;
+// Moves the map's iterator to the next extent that counts: 1 if it starts before `end`.
+int find_start(lsm_dmap_iter& view, uint64_t end) {
+  int found = !lsm_iter_empty(view.iter);
   for (; found > 0; found = lsm_lookup_next(view.iter)) {
     const dmap_ext ext = lsm_key2dmap_ext(view.iter.key);
-    if (ext.offset >= std::min(view.end_limit, limit != 0 ? limit : view.range_end)) return 0;
-    if (ext.end() <= start || !in_slices(view, ext)) continue;
-    view.pending.push_back({ext, lsm_val2dmap_ext_info(view.iter.value)});
-    count_in(ext);
+    if (ext.offset >= std::min(view.end_limit, end)) return 0;
+    if (ext.end() > view.position && in_slices(view, ext)) return 1;
   }
   return found;
 }
@@ -115,23 +116,25 @@ int lsm_dmap_emulate_hole(lsm_dmap_iter& view, uint64_t end) {
   return yield_piece(view, hole.end(), hole, {});
 }
 
-// The first pending extent covers the position.
+// An open extent covers the position. The piece ends with its extent, or where a newer one starts.
 int show_newest(lsm_dmap_iter& view) {
-  auto newest = view.pending.begin();
-  uint64_t end = newest->ext.end();
-  for (auto other = std::next(newest); other != view.pending.end() && other->ext.offset < end;
-       ++other) {
-    if (!extent_is_newer(other->ext, newest->ext)) continue;
-    if (other->ext.offset > view.position) {
-      end = other->ext.offset;
-    } else {
-      newest = other;
-      end = other->ext.end();
+  auto newest = view.open.begin();
+  uint64_t end = newest->first.end();
+  int found = find_start(view, end);
+  for (; found > 0; found = find_start(view, end)) {
+    const dmap_ext next = lsm_key2dmap_ext(view.iter.key);
+    if (next.offset > view.position && extent_is_newer(next, newest->first)) {
+      end = next.offset;
+      break;
     }
+    if (const int result = open_extent(view)) return result;
+    newest = view.open.begin();
+    end = newest->first.end();
   }
+  if (found < 0) return found;
   // Beyond the limit nobody looks.
-  newest->shown |= view.position < view.end_limit;
-  return yield_piece(view, end, newest->ext, newest->info);
+  newest->second.shown |= view.position < view.end_limit;
+  return yield_piece(view, end, newest->first, newest->second.info);
 }
 
 int lsm_dmap_view_finish(lsm_dmap_iter& view) {
@@ -151,15 +154,19 @@ int lsm_dmap_view_finish(lsm_dmap_iter& view) {
 
 int next_piece(lsm_dmap_iter& view) {
   if (const int result = release_passed(view)) return result;
-  if (const int result = preload(view)) return result;
-  if (view.pending.empty()) {
+  if (!view.open.empty()) return show_newest(view);
+
+  const int found = find_start(view, view.range_end);
+  if (found < 0) return found;
+  if (found == 0) {
     const bool hole = view.emulate_holes && view.position < view.range_end;
     return hole ? lsm_dmap_emulate_hole(view, view.range_end) : lsm_dmap_view_finish(view);
   }
-  if (const uint64_t start = view.pending.front().ext.offset; start > view.position) {
+  if (const uint64_t start = lsm_key2dmap_ext(view.iter.key).offset; start > view.position) {
     if (view.emulate_holes) return lsm_dmap_emulate_hole(view, start);
     view.position = start;
   }
+  if (const int result = open_extent(view)) return result;
   return show_newest(view);
 }
 
@@ -274,7 +281,7 @@ void lsm_dmap_iter_init(lsm* map, lsm_dmap_iter* view, uint64_t data_id, uint32_
 
 void lsm_dmap_iter_release(lsm_dmap_iter* view) {
   lsm_iter_release(view->iter);
-  view->pending.clear();
+  forget_extents(*view);
   view->hidden.clear();
   view->offset = view->length = view->position = view->error = 0;
   view->range_end = view->end_limit = DMAP_NO_END;
@@ -285,7 +292,7 @@ void lsm_dmap_iter_release(lsm_dmap_iter* view) {
 int lsm_dmap_lookup(lsm_dmap_iter* view, uint64_t offset) {
   const uint64_t longest = view->iter.tree->format.max_ext_len;
   KIV_ASSERT(longest != 0);
-  view->pending.clear();
+  forget_extents(*view);
   view->position = offset;
   // No extent that starts earlier still reaches the offset.
   const uint64_t earliest = offset - std::min(offset, longest);

@@ -7,7 +7,9 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
+#include <vector>
 
 #include "libvornik/trees/iterator.h"
 
@@ -67,6 +69,7 @@ inline constexpr uint64_t DMAP_NO_END = UINT64_MAX;
 struct lsm_dmap_iter {
   lsm_dmap_iter() = default;  // `lsm_dmap_iter_init` comes next.
   lsm_dmap_iter(lsm* map, uint64_t its_data_id, uint32_t lower, uint32_t upper);
+  lsm_dmap_iter(const lsm_dmap_iter&) = delete;
 
   // The piece, and the extent that it is part of. An emulated hole has slice 0 and segment 0.
   // A piece of an extent may reach beyond `range_end`.
@@ -89,15 +92,28 @@ struct lsm_dmap_iter {
   struct record {
     dmap_ext ext;
     dmap_ext_info info;
+  };
+  struct state {
+    dmap_ext_info info;
     bool shown = false;
   };
+  struct newest_first {
+    bool operator()(const dmap_ext& a, const dmap_ext& b) const {
+      if (extent_is_newer(a, b) || extent_is_newer(b, a)) return extent_is_newer(a, b);
+      return a.offset < b.offset;  // Only in a forged map.
+    }
+  };
+  using extents = std::multimap<dmap_ext, state, newest_first>;
   uint64_t data_id = 0;
   uint32_t lower_slice_id = 0;
   uint32_t upper_slice_id = 0;
   uint64_t position = 0;      // The next byte.
   int error = 0;              // Stays until the next positioning.
-  std::list<record> pending;  // Read and not passed yet, in key order.
-  std::list<record> hidden;   // Not reported yet.
+  // Begun and not passed yet. A forged map may hold any number of them at one byte, so no piece may
+  // cost a walk over all.
+  extents open;
+  std::vector<extents::iterator> open_by_end;  // A heap with the first end on top.
+  std::list<record> hidden;                    // Not reported yet.
   lsm_iter iter;
 };
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ctime>
+
 #include "libkiv_io/format.h"
 #include "libkiv_io/testing/co_test.h"
 #include "libvornik/testing/temp_engine.h"
@@ -17,9 +19,10 @@ struct Extent {
   uint32_t slice;
 };
 
-// Extents of at most 100 bytes. Each has its number, from 1 on, as its sequence and segment.
+// Each extent has its number, from 1 on, as its sequence and segment.
 struct DataMap {
-  explicit DataMap(const std::vector<Extent>& extents) {
+  explicit DataMap(const std::vector<Extent>& extents, uint32_t longest = 100)
+      : map(lsm_dmap_create(&engine, {.max_ext_len = longest})) {
     for (const uint64_t neighbour : {kId - 1, kId + 1}) {
       EXPECT_EQ(lsm_dmap_add(map.get(), {neighbour, 0, 100, 9, 99}, {99}), 0);
     }
@@ -32,7 +35,7 @@ struct DataMap {
   }
 
   TempEngine engine;
-  std::unique_ptr<lsm> map = lsm_dmap_create(&engine, {.max_ext_len = 100});
+  std::unique_ptr<lsm> map;
 };
 
 // The pieces as "start-end:segment", and among them each hidden extent as "(segment)".
@@ -140,6 +143,30 @@ CO_TEST(DataView, TheHiddenExtentsCanBeRemovedAsTheyAreReported) {
     EXPECT_EQ(pieces, kCount);
     EXPECT_EQ(hidden, expected);
   }
+}
+
+// Anybody can forge an archive whose extents all lie over one another.
+CO_TEST(DataView, ManyOverlappingExtentsCostLittleMoreThanAsManySideBySide) {
+  constexpr uint64_t kCount = 20'000;
+  const auto cost = [&](const std::function<Extent(uint64_t)>& extent) {
+    std::vector<Extent> extents;
+    for (uint64_t at = 0; at < kCount; ++at) extents.push_back(extent(at));
+    DataMap data(extents, 2 * kCount);
+    lsm_dmap_iter view(data.map.get(), kId, 0, 9);
+    uint64_t pieces = 0;
+    const std::clock_t start = std::clock();
+    for (int found = lsm_dmap_lookup(&view, 0); found > 0; found = lsm_dmap_lookup_next(&view)) {
+      ++pieces;
+    }
+    const std::clock_t end = std::clock();
+    EXPECT_EQ(pieces, kCount);
+    return static_cast<double>(end - start);
+  };
+  const double side_by_side = cost([](uint64_t at) { return Extent{at, at + 1, 1}; });
+  const double each_over_the_last = cost([](uint64_t at) { return Extent{at, 2 * kCount, 1}; });
+  const double the_shortest_on_top = cost([](uint64_t at) { return Extent{0, kCount - at, 1}; });
+  EXPECT_LT(each_over_the_last, 20 * side_by_side);
+  EXPECT_LT(the_shortest_on_top, 20 * side_by_side);
 }
 
 CO_TEST(DataView, AFailureStaysUntilTheNextPositioning) {
