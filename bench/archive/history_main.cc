@@ -1,10 +1,12 @@
 // What an archive costs that has been kept for long. Of a disk image only the changed blocks are
 // backed up each day, and what its restore reads is a count, which does not depend on the machine.
 // Beside it lie files that are all written anew each day: how much processor time does it take to
-// remove one of the days?
+// remove one of the days? And if a few files change each day and no day is ever removed, how much
+// does the archive take beyond its contents?
 //
 //     archive_history [DAYS...]       in $TMPDIR; by default 10, 30 and 100
 //     archive_history --removals [DAYS...]                   by default 3, 30 and 300
+//     archive_history --kept [DAYS...]                       by default 100 and 300
 
 #include <algorithm>
 #include <cstdio>
@@ -19,6 +21,7 @@
 #include "libkiv_io/random.h"
 #include "libvornik/item.h"
 #include "libvornik/slice.h"
+#include "libvornik/statistics.h"
 #include "libvornik/stream.h"
 #include "libvornik/upkeep.h"
 #include "session.h"
@@ -58,11 +61,12 @@ class History {
     ++days_;
   }
 
-  void AddDayOfFiles() {
+  // Stores all files on the first day, and then the next `changes` of them.
+  void AddDayOfFiles(int changes = kFiles) {
     Use(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) {
       StartSlice(ar);
-      for (int file = 0; file < kFiles; ++file) {
-        Store(ar, "folder/" + std::to_string(file),
+      for (int left = days_ == 0 ? kFiles : changes; left > 0; --left) {
+        Store(ar, "folder/" + std::to_string(next_file_++ % kFiles),
               [&](ar_stream* stream) { Write(stream, 0, 64); });
       }
       Check(archive_slice_finish(ar), "finish", "a slice");
@@ -79,6 +83,12 @@ class History {
       taken = std::clock() - start;
     });
     return static_cast<double>(taken) / CLOCKS_PER_SEC;
+  }
+
+  ar_space_usage Usage() {
+    ar_space_usage usage;
+    Use(AR_MODE_READONLY, [&](archive* ar) { archive_get_space_usage(ar, &usage); });
+    return usage;
   }
 
   // The bytes that restoring the last day's image reads from the disk.
@@ -138,6 +148,7 @@ class History {
   const TestSupport::TempDir folder_;
   kiv_rng random_;
   int days_ = 0;
+  int next_file_ = 0;
   int uses_ = 0;
 };
 
@@ -162,15 +173,38 @@ void TellRemovals(kiv_process& process, const std::vector<int>& days) {
   }
 }
 
+void TellKept(kiv_process& process, const std::vector<int>& days) {
+  History history(process);
+  std::printf("%8s %12s %12s\n", "slices", "needed MiB", "kept MiB");
+  for (int day = 1; day <= days.back(); ++day) {
+    history.AddDayOfFiles(kChangesADay);
+    if (std::find(days.begin(), days.end(), day) == days.end()) continue;
+    const ar_space_usage usage = history.Usage();
+    const uint64_t kept = usage.total - usage.deallocated;
+    std::printf("%8d %12.1f %12.1f\n", day, static_cast<double>(kept - usage.unused) / (1 << 20),
+                static_cast<double>(kept) / (1 << 20));
+    std::fflush(stdout);
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  const bool removes = argc > 1 && std::string_view(argv[1]) == "--removals";
-  std::vector<int> days;
-  for (int i = removes ? 2 : 1; i < argc; ++i) days.push_back(std::atoi(argv[i]));
-  if (days.empty()) days = removes ? std::vector{3, 30, 300} : std::vector{10, 30, 100};
+  const std::string_view what = argc > 1 ? argv[1] : "";
+  auto tell = TellRestores;
+  std::vector days{10, 30, 100};
+  if (what == "--removals") {
+    tell = TellRemovals;
+    days = {3, 30, 300};
+  } else if (what == "--kept") {
+    tell = TellKept;
+    days = {100, 300};
+  }
+  const int first = what.starts_with("--") ? 2 : 1;
+  if (first < argc) days.clear();
+  for (int i = first; i < argc; ++i) days.push_back(std::atoi(argv[i]));
 
   kiv_process process;
   Check(kiv_process_start(process, "archive_history"), "start", "the event loop");
-  (removes ? TellRemovals : TellRestores)(process, days);
+  tell(process, days);
 }

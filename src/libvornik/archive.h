@@ -82,8 +82,8 @@ TRELVIK_EXPORT void archive_set_allow_upgrade(archive* ar, bool allow);
 // If not, writing in another mode than that of the last commit is AR_ERR_READ_ONLY.
 TRELVIK_EXPORT void archive_set_allow_write_mode_change(archive* ar, bool allow);
 TRELVIK_EXPORT void archive_set_autocommit(archive* ar, bool enabled);
-// A removal, and in append mode a finished slice, punch holes when this share and this many bytes
-// are unused.
+// A removal punches holes when this share and this many bytes are unused. In append mode a finished
+// slice does so too, from a 64th of the bytes on.
 TRELVIK_EXPORT void archive_set_punch_hole_thresholds(archive* ar, uint32_t percent, uint64_t size,
                                                       uint64_t min_hole_size);
 // Is stored, and changes nothing.

@@ -8,6 +8,7 @@
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
 #include "libvornik/base/hex.h"
+#include "libvornik/engine/storage.h"
 
 namespace {
 

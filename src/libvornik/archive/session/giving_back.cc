@@ -34,6 +34,14 @@ bool is_share_unused(archive* ar, uint64_t least, uint32_t percent) {
          __uint128_t{usage.unused} * 100 >= __uint128_t{usage.total - usage.deallocated} * percent;
 }
 
+// Behind a finished slice it takes no commit of its own to give space back. So a small archive need
+// not first fill up with as much as is worth one.
+constexpr uint64_t kEarlier = 64;
+
+bool are_holes_due(archive* ar, uint64_t least) {
+  return is_share_unused(ar, least, ar->settings->punch.percent) && ar_has_idle_space(ar) > 0;
+}
+
 void log_failure(const archive* ar, int result) {
   if (result >= 0) return;
   kiv_log(KIV_LOG_WARNING, "ar#%u: unused space could not be given back: %d (%s)", ar->io->id,
@@ -79,15 +87,12 @@ int ar_give_back_unneeded(archive* ar) {
   return released == AR_ERR_LOCKED ? 0 : released;
 }
 
-bool ar_holes_are_due(archive* ar) {
-  const auto& thresholds = ar->settings->punch;
-  return is_share_unused(ar, thresholds.size, thresholds.percent) && ar_has_idle_space(ar) > 0;
-}
+bool ar_holes_are_due(archive* ar) { return are_holes_due(ar, ar->settings->punch.size); }
 
 int ar_commit_slices(archive* ar, const char* type, uint32_t flags) {
   const bool has_finished_slice = ar->transactions->dirty() && !archive_slice_unfinished(ar);
   if (ar->io->mode == AR_MODE_APPEND && has_finished_slice && archive_get_write_error(ar) == 0 &&
-      !would_end_all_reading(ar) && ar_holes_are_due(ar)) {
+      !would_end_all_reading(ar) && are_holes_due(ar, ar->settings->punch.size / kEarlier)) {
     log_failure(ar, ar_give_back_unneeded(ar));
   }
   return commit(ar, type, flags);
