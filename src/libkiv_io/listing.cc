@@ -10,7 +10,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/internal/host_stat.h"
 #include "libkiv_io/process.h"
-#include "platform/held_entry.h"
+#include "platform/trusted_folder.h"
 
 namespace {
 
@@ -43,56 +43,6 @@ class LocalListing final : public kiv_dirent {
   std::unique_ptr<DIR, int (*)(DIR*)> directory_;
   std::uint32_t flags_;
 };
-
-// Root follows only root's links, and nobody another user's in a folder that all may write to, such
-// as /tmp: they could lead anywhere. A user namespace that does not know root shows another owner,
-// to whom "/" belongs too.
-bool may_follow(const std::string& folder, const struct stat& link) {
-  struct stat top, holder;
-  if (geteuid() == 0) {
-    return link.st_uid == 0 || (lstat("/", &top) == 0 && link.st_uid == top.st_uid);
-  }
-  constexpr mode_t kSharedByAll = S_ISVTX | S_IWOTH;
-  return link.st_uid == geteuid() ||
-         (stat(folder.c_str(), &holder) == 0 &&
-          ((holder.st_mode & kSharedByAll) != kSharedByAll || link.st_uid == holder.st_uid));
-}
-
-// Puts the target of the first link in `path` in its place. False, with errno set, if that may not
-// be followed.
-bool resolve_first_link(std::string& path) {
-  std::string way;
-  struct stat status;
-  std::size_t end = 0;
-  do {
-    end = path.find('/', end + 1);
-    way = path.substr(0, end);
-    if (lstat(way.c_str(), &status) != 0) return false;
-  } while (!S_ISLNK(status.st_mode) && end != std::string::npos);
-
-  const std::string folder = way.substr(0, way.rfind('/') + 1);
-  std::string target;
-  if (!S_ISLNK(status.st_mode) || !may_follow(folder.empty() ? "." : folder, status)) {
-    errno = EACCES;
-    return false;
-  }
-  if (Platform::ReadLink(AT_FDCWD, way, target) != 0) return false;
-  path = (target.starts_with('/') ? "" : folder) + target +
-         (end != std::string::npos ? path.substr(end) : "");
-  return true;
-}
-
-// None, with errno set, if the path leads nowhere or over a link that may not be followed.
-Platform::UniqueFd hold_folder(std::string path) {
-  constexpr int kMostLinks = 40;  // As the host itself.
-  for (int links = 0; links < kMostLinks; ++links) {
-    Platform::UniqueFd folder = Platform::HoldFolderWithoutLinks(path);
-    if (folder || errno != ELOOP) return folder;
-    if (!resolve_first_link(path)) return {};
-  }
-  errno = ELOOP;
-  return {};
-}
 
 // Each step starts from the open directory above it, so no path is followed twice.
 void remove_contents(int parent, const char* name) {
@@ -131,7 +81,8 @@ kiv_sys_result kiv_sync_remove_tree(std::string path) {
   const std::size_t start = path.rfind('/') + 1;
   const std::string name = path.substr(start);
   if (name.empty() || name == "." || name == "..") return kiv_sync_rmdir(path);
-  const Platform::UniqueFd folder = hold_folder(start == 0 ? "." : path.substr(0, start));
+  const Platform::UniqueFd folder =
+      Platform::HoldTrustedFolder(start == 0 ? "." : path.substr(0, start));
   if (!folder) return kiv_sys_result::failure(errno);
   remove_contents(folder.Get(), name.c_str());
   const int removed = unlinkat(folder.Get(), name.c_str(), AT_REMOVEDIR);

@@ -9,6 +9,7 @@
 #include "libkiv_io/random.h"
 #include "libvornik/base/hex.h"
 #include "libvornik/engine/storage.h"
+#include "libvornik/engine/volumes.h"
 
 namespace {
 
@@ -54,13 +55,16 @@ bool may_follow(const ar_io* io, const kiv_stat& link) {
   return link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
 }
 
-bool is_first_volumes_owner(const ar_io* io, const ar_vol& vol, uint32_t owner) {
-  kiv_stat first;
-  return vol.index != 0 && stat_named(io, io->name, 0, &first) >= 0 && first.owner == owner;
+// Asks the open file: whoever may rename it can put his own under its name for a moment.
+bool is_first_volumes_owner(ar_io* io, const ar_vol& vol, uint32_t owner) {
+  ar_io_file* first = vol.index != 0 ? vol_first(io)->file : nullptr;
+  kiv_stat status;
+  return first != nullptr && first->ops.stat && first->ops.stat(first, &status, nullptr) >= 0 &&
+         status.owner == owner;
 }
 
 // What makes the open file unfit to be written, or null.
-const char* find_fault(const ar_io* io, const ar_vol& vol, const kiv_stat& file) {
+const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file) {
   if (vol.is_new || file.size == 0) {
     if (file.names > 1) return "It has other names";
     const bool is_own =

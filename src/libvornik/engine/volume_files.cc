@@ -39,9 +39,10 @@ bool is_same_file(const kiv_stat& a, const kiv_stat& b) {
 }
 
 // Some file systems, such as those of USB sticks, number their files anew while nobody has them
-// open.
+// open. Another user's file with the same size and time is no such one.
 bool is_same_or_renumbered(const kiv_stat& own, const kiv_stat& found) {
-  return is_same_file(own, found) || (own.size == found.size && own.mtime_us == found.mtime_us);
+  return is_same_file(own, found) || (own.size == found.size && own.mtime_us == found.mtime_us &&
+                                      own.owner == found.owner);
 }
 
 // 1 with what has the name, 0 if nothing has, or a failure.

@@ -118,6 +118,14 @@ CO_TEST(Volumes, ThereMayBeMoreThanTheProcessCanOpen) {
   ar_io_forget_pages(&rig.io);
   EXPECT_EQ(CheckPages(rig.io, 4, 1, 2), 0);
 
+  // But not another owner.
+  if (geteuid() == 0) {
+    renumber("a-0003.qmrf");
+    ASSERT_EQ(chown((rig.folder / "a-0003.qmrf").c_str(), 65534, 0), 0);
+    ar_io_forget_pages(&rig.io);
+    EXPECT_EQ(CheckPages(rig.io, 6, 1, 2), AR_ERR_CHANGED);
+  }
+
   // Somebody puts another copy in the place of one that is closed.
   fs::copy_file(rig.folder / "a-0001.qmrf", rig.folder / "copy");
   fs::rename(rig.folder / "copy", rig.folder / "a-0001.qmrf");

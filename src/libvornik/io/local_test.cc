@@ -44,6 +44,11 @@ CO_TEST(LocalBackEnd, RootRemovesNothingBehindALinkOfAnotherUser) {
   EXPECT_EQ(dir->ops.rmdir(dir.get(), "link/kept/tree", 1, nullptr), 0);
   ASSERT_EQ(lchown(link.c_str(), 65534, 0), 0);
   EXPECT_LT(dir->ops.rmdir(dir.get(), "link/kept", 1, nullptr), 0);
+  // He may have moved one of root's to where it is.
+  fs::create_directory(folder.Path() + "/his");
+  fs::create_directory_symlink("../other", folder.Path() + "/his/link");
+  ASSERT_EQ(chown((folder.Path() + "/his").c_str(), 65534, 65534), 0);
+  EXPECT_LT(dir->ops.rmdir(dir.get(), "his/link/kept", 1, nullptr), 0);
   EXPECT_TRUE(fs::exists(folder.Path() + "/other/kept"));
 }
 

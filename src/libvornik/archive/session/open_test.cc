@@ -382,4 +382,31 @@ CO_TEST(ArchiveOpen, ABackupStopsAtAVolumeThatAnotherUserHasLaid) {
   ar.Abandon();
 }
 
+// He may do so in a folder of his own.
+CO_TEST(ArchiveOpen, ABackupIsNotMisledByAnotherUserWhoSwapsItsFirstVolume) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  const TestStorage storage;
+  FaultyDir swapping(storage);
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  ASSERT_EQ(ar.Open(swapping.get(), kCreate), 0);
+  const std::string next = add_index(ar.name, 1);
+  for (const std::string& laid : {storage.Path(next), storage.Path("his")}) {
+    WriteFile(laid, "");
+    ASSERT_EQ(chown(laid.c_str(), 65534, 0), 0);
+  }
+  swapping.judge = [&](const FaultyDir::Call& call) {
+    if (call.op == "open" && call.name == next) {
+      std::filesystem::rename(storage.Path(ar.name), storage.Path("aside"));
+      std::filesystem::rename(storage.Path("his"), storage.Path(ar.name));
+    }
+    return FaultyDir::Fate{};
+  };
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+  Put(ar, "file", Noise(3'000'000));
+  EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
+  EXPECT_EQ(std::filesystem::file_size(storage.Path(next)), 0U);
+  ar.Abandon();
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/held_entry.h"
+#include "platform/trusted_folder.h"
 
 // A folder that is held open. Whatever others do to its path meanwhile, these operations act in
 // this very folder, and none of them follows a link in an entry's place: root may work in a folder
@@ -18,14 +19,10 @@ class OpenFolder {
   OpenFolder() = default;
   explicit OpenFolder(Platform::UniqueFd folder) : fd_(std::move(folder)) {}
 
-  // Opens an absolute path one folder after the other. Links are followed, but for root only those
-  // of its own: another user could have it work anywhere. So he could have anybody who follows his
-  // link in a folder that all may write to, such as /tmp. These are the error EACCES.
-  //
-  // Where others may write, a link of root's need not lie where root has made it. It leads root
-  // only into a folder of the user who owns the one that it lies in, and nowhere where all may
-  // write.
-  static OpenFolder Open(const std::string& path);
+  // Opens an absolute path, as platform/trusted_folder.h says.
+  static OpenFolder Open(const std::string& path) {
+    return OpenFolder(Platform::HoldTrustedFolder(path));
+  }
 
   // The same in one call, but false where the path leads over a link, or the host cannot tell.
   static OpenFolder OpenWithoutLinks(const std::string& path) {
@@ -59,17 +56,9 @@ class OpenFolder {
   Platform::UniqueFd fd_;
 };
 
-// Whether another user may have put the entry into a folder that all may write to, such as /tmp, to
-// catch whoever follows or overwrites it. The host itself refuses both there, but it only sees
-// paths that are followed by itself, and files that are opened to be created.
-bool MayBeTrap(int folder, const struct stat& entry);
-
-// Whether anybody but us and root may add, rename and remove the entries of a folder.
-bool OthersMayChange(const struct stat& folder);
-
-// Whether the owner of an entry is root. A user namespace that does not know root shows another
-// one, to whom "/" belongs too.
-bool IsRoots(uid_t user);
+using Platform::IsRoots;
+using Platform::MayBeTrap;
+using Platform::OthersMayChange;
 
 // Whether both records are of the same entry. That is certain while one of them is held.
 bool IsSameEntry(const struct stat& first, const struct stat& second);
