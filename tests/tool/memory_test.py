@@ -7,6 +7,7 @@ from . import terminal as terminals
 from .harness import PASSWORD, PATIENCE, ToolTest, alice, faults
 
 SECRET = "Gr8-passw0rd-x7"
+PROXY_SECRET = "p0rt-cullis-q9w"
 
 
 def writable_memory(pid):
@@ -20,11 +21,12 @@ def writable_memory(pid):
 
 
 class Memory(ToolTest):
-    def test_the_password_and_the_written_key_are_forgotten(self):
+    def test_only_what_a_new_link_needs_is_remembered(self):
         holding = faults({"request": "append", "hold": True})
-        machine = self.machine(alice(password=SECRET) | holding)
+        proxy = {"proxy": {"user": "gate", "password": PROXY_SECRET}}
+        machine = self.machine(alice(password=SECRET) | holding | proxy)
         machine.environment["CVT_CERT_EXPORT_DIR"] = str(machine.folder)
-        terminal = terminals.start(machine)
+        terminal = terminals.start(machine, "-x={proxy_url}")
         terminals.answer_prompts(terminal, PASSWORD._replace(typed=SECRET))
         self.assertTrue(machine.service.wait_for("held", timeout=PATIENCE))
 
@@ -35,7 +37,12 @@ class Memory(ToolTest):
             "wide password": SECRET.encode("utf-16-le"),
             "coded login": base64.b64encode(login.encode()),
             "key": key.splitlines()[5],
+            "proxy's password": PROXY_SECRET.encode(),
+            "proxy's wide password": PROXY_SECRET.encode("utf-16-le"),
+            "proxy's coded login": base64.b64encode(f"gate:{PROXY_SECRET}".encode()),
         }
         memory = list(writable_memory(terminal.process.pid))
-        known = [name for name, text in secrets.items() if any(text in part for part in memory)]
-        self.assertEqual(known, [])
+        copies = {name: sum(part.count(text) for part in memory) for name, text in secrets.items()}
+        # One is in the options, for the next server, and one in the storage client.
+        needed = {"proxy's password": 2}
+        self.assertEqual({name: count for name, count in copies.items() if count}, needed)

@@ -15,7 +15,7 @@ using ServersVector = std::vector<Sorn::UserHost>;
 // How the service is reached, and who vouches for it.
 struct Route {
   std::string CaPath;
-  Network::HttpProxySettings Proxy;
+  const Network::HttpProxySettings& Proxy;  // that of the options: no further copy of the password
 };
 
 // Who the user has proved to be: by credentials, or by a token that is not empty.

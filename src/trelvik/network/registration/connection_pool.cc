@@ -1,5 +1,6 @@
 #include "trelvik/network/registration/connection_pool.h"
 
+#include "trelvik/core/secret.h"
 #include "trelvik/network/http/curl_handle.h"
 
 namespace OrvelStorage::RegServer {
@@ -20,6 +21,7 @@ class ConnectionCache {
 
   void Keep(const std::string& key, std::unique_ptr<RpcRequest> connection) {
     const std::lock_guard lock(mutex_);
+    Common::Wipe(key_);
     key_ = key;
     connection_ = std::move(connection);
   }
@@ -27,6 +29,7 @@ class ConnectionCache {
   void CloseConnection() {
     const std::lock_guard lock(mutex_);
     connection_.reset();
+    Common::Wipe(key_);
   }
 
  private:
@@ -43,6 +46,10 @@ class ConnectionCache {
 
 ConnectionPool::ConnectionPool(std::string key, ConnectionMaker make_connection, uint32_t keep_ms)
     : key_(std::move(key)), make_connection_(std::move(make_connection)), keep_ms_(keep_ms) {}
+
+ConnectionPool::~ConnectionPool() { Common::Wipe(key_); }
+
+void ConnectionPool::CloseKeptConnection() { ConnectionCache::Instance().CloseConnection(); }
 
 XmlRpc::Value ConnectionPool::Execute(const XmlRpc::MethodCall& call) {
   ConnectionCache& cache = ConnectionCache::Instance();

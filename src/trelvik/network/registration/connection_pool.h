@@ -26,10 +26,15 @@ class ConnectionPool final : public RpcRequest {
   ConnectionPool(std::string key, ConnectionMaker make_connection,
                  uint32_t keep_ms = kKeepMilliseconds);
 
+  ~ConnectionPool() override;
+
   XmlRpc::Value Execute(const XmlRpc::MethodCall& call) override;
 
+  // Closes the kept connection, whichever pool it is from, and wipes its key.
+  static void CloseKeptConnection();
+
  private:
-  const std::string key_;
+  std::string key_;  // may hold a password
   const ConnectionMaker make_connection_;
   const uint32_t keep_ms_;
 

@@ -27,4 +27,6 @@ std::unique_ptr<RegistrationServer> ConnectToRegistrationServer(
   return ConnectToRegistrationServer(Common::ConvertToUtf8(address), port, proxy, ca_path);
 }
 
+void CloseKeptRegistrationConnection() { RegServer::ConnectionPool::CloseKeptConnection(); }
+
 }  // namespace OrvelStorage

@@ -71,9 +71,15 @@ std::string MakeConnectionKey(const Endpoint& endpoint) {
   // No host, path or login holds a zero byte.
   constexpr char kSeparator = '\0';
   const Network::HttpProxySettings& proxy = endpoint.Proxy;
-  return Network::JoinHostAndPort(endpoint.Address, endpoint.Port) + kSeparator + endpoint.CaPath +
-         kSeparator + Network::JoinHostAndPort(proxy.Host, proxy.Port) + kSeparator + proxy.User +
-         kSeparator + proxy.Password;
+  const std::string route = Network::JoinHostAndPort(endpoint.Address, endpoint.Port) + kSeparator +
+                            endpoint.CaPath + kSeparator +
+                            Network::JoinHostAndPort(proxy.Host, proxy.Port) + kSeparator +
+                            proxy.User + kSeparator;
+  std::string key;
+  key.reserve(route.size() + proxy.Password.size());
+  key += route;
+  key += proxy.Password;
+  return key;
 }
 
 }  // namespace OrvelStorage::RegServer::Utils

@@ -22,6 +22,7 @@ Common::Error FormatServerError(Common::LineTag tag, std::string_view fault_stri
 Common::Error CheckServerResponse(const XmlRpc::Value& fault);
 
 // Equal for two endpoints only when a connection made for one may serve the other.
+// It holds the proxy's password.
 std::string MakeConnectionKey(const Endpoint& endpoint);
 
 }  // namespace OrvelStorage::RegServer::Utils

@@ -115,6 +115,8 @@ std::unique_ptr<Network::CertificateObject> GetCertificateFromRegServer(const Us
   const auto second = CreateMemoryFile();
   Log(LOG_TAG, kInformation, "Getting certificates ...");
   server->CreateCertificates(cipher, {first.get(), second.get()});
+  // There will be no other call, and the connection knows the proxy's password.
+  OrvelStorage::CloseKeptRegistrationConnection();
 
   ExportOnRequest(*first, *second);
   first->Rewind();

@@ -114,22 +114,28 @@ void CheckCloudDir(rio_dir* root, const SpeedTestLimits& limits) {
   }
 }
 
-}  // namespace
-
-void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate, const Address& address,
-                            const Route& route, const TimeLimits& limits) {
-  const uint32_t port = address.Server.Port;
-  Log(LOG_TAG, kInformation, "Attempt to use the certificate to connect to the cloud");
-  Log(LOG_TAG, kInformation, "Server %s:%u", address.Host.c_str(), port);
+// The client alone keeps the proxy's password: the settings end here.
+std::shared_ptr<OrvelStorage::Client> MakeClient(std::unique_ptr<CertificateObject> certificate,
+                                                 const Address& address, const Route& route,
+                                                 const OrvelStorage::Settings& limits) {
   const OrvelStorage::ClientInfo identity = OrvelStorage::ExtractInfoFromCert(*certificate);
-  OrvelStorage::Settings settings = limits.Storage;
+  OrvelStorage::Settings settings = limits;
   settings.Proxy = route.Proxy;
   settings.CaPath = route.CaPath;
   settings.ServerName = address.Server.Host;
   settings.OnWaiting = [](Common::StringView notice) { Warn(LOG_TAG, notice); };
   auto storage = std::make_unique<DummyCertificateStorageWithSavedReason>(std::move(certificate));
-  const auto client =
-      OrvelStorage::Client::Make(address.Host, port, identity, std::move(storage), settings);
+  return OrvelStorage::Client::Make(address.Host, address.Server.Port, identity, std::move(storage),
+                                    settings);
+}
+
+}  // namespace
+
+void CertificateBasedChecks(std::unique_ptr<CertificateObject> certificate, const Address& address,
+                            const Route& route, const TimeLimits& limits) {
+  Log(LOG_TAG, kInformation, "Attempt to use the certificate to connect to the cloud");
+  Log(LOG_TAG, kInformation, "Server %s:%u", address.Host.c_str(), address.Server.Port);
+  const auto client = MakeClient(std::move(certificate), address, route, limits.Storage);
   CheckCloudDir(client->OpenHome().get(), limits.SpeedTest);
   if (const uint64_t count = client->CountBrokenLinks()) {
     Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_LINK_BROKE, count));
