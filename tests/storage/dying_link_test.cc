@@ -147,9 +147,9 @@ TEST_P(DyingLinksInBoth, AReadGetsAcrossLinksThatCarryLessThanAMebibyte) {
   ASSERT_EQ(Sync(file), 0);
   service_->SetFaults(R"([{"server": "gateway", "request": "connect", "after_bytes": 300000}])");
   service_->Tell("drop_connections");
-  const Stopwatch watch;
   EXPECT_TRUE(Read(file, 0, data.size()) == data);
-  EXPECT_LT(watch.Seconds(), 30);
+  // 14 carry the bytes alone. Seconds would tell more of the machine.
+  EXPECT_LT(Count("connections"), 50);
 }
 
 TEST_F(Version2Test, ALinkThatWasCutWhileItWasIdleSlowsNoReads) {
