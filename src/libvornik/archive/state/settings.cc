@@ -17,13 +17,14 @@ constexpr struct {
 } kCompatibilityModes[] = {{"current", AR_FEATURES_KNOWN}, {"stable-1.7", 15}, {"mode 2", 31}};
 
 constexpr std::array<const char*, 4> kCompressionNames = {"none", "low", "normal", "high"};
+constexpr uint8_t kHighestComprLvl = kCompressionNames.size() - 1;
 
 int check_algorithms(uint32_t id, const ar_hdr_settings& stored) {
   if (stored.hash_alg > 1) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: unknown hash alg %u", id, stored.hash_alg);
   } else if (stored.dedup > 1) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: unknown dedup alg %u", id, stored.dedup);
-  } else if (stored.compr_lvl > AR_COMPR_HIGH) {
+  } else if (stored.compr_lvl > kHighestComprLvl) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: unknown compression level %u", id, stored.compr_lvl);
   } else {
     return 0;
@@ -144,7 +145,7 @@ void archive_set_punch_hole_thresholds(archive* ar, uint32_t percent, uint64_t s
 }
 
 int archive_set_compr_lvl(archive* ar, uint8_t level) {
-  if (level > AR_COMPR_HIGH) return AR_ERR_INVALID_PARAMS;
+  if (level > kHighestComprLvl) return AR_ERR_INVALID_PARAMS;
   if (ar_is_readonly(ar)) return AR_ERR_READ_ONLY;
   ar->settings->compr_lvl = level;
   ar->transactions->mark_dirty();

@@ -106,6 +106,15 @@ TEST_F(ParseConfigTest, AttributesAndProperties) {
                                           "PropReader: unsupported property type: float"}));
 }
 
+TEST_F(ParseConfigTest, EachFlagHasASwitch) {
+  Apply(R"(<channel id="a" type="debugger" flags="" timestamp="1" tzd="1" tid="1" pid="1" pname="1"
+                    signature="1" dumperror="1" nolf="1" debug="1" dumpline="1" dumpfunction="1"
+                    highlight="1" eol="1" nostderr="1"/>
+           <channel id="b" type="debugger" flags="" stderr="0"/>)");
+  EXPECT_EQ(ConfigOf("a").Flags, kAllOutputFlags & ~OF_NOSTDERR);
+  EXPECT_EQ(ConfigOf("b").Flags, OF_NOSTDERR);
+}
+
 TEST_F(ParseConfigTest, AttributesOfTheOtherFileChannels) {
   Apply(R"(<channel id="a" type="logscope" enabled="false" prefix="p" maxfiles="3" oneday="1"/>
            <channel id="b" type="logscope" enabled="false" compress="old"/>

@@ -22,22 +22,6 @@ constexpr std::pair<std::string_view, int> kLevelWords[] = {
     {"critical_error", kCritical},
 };
 
-constexpr std::pair<std::string_view, uint32_t> kFlagSwitches[] = {
-    {"timestamp", OF_TIMESTAMP},
-    {"tzd", OF_TZD},
-    {"tid", OF_TID},
-    {"pid", OF_PID},
-    {"pname", OF_PNAME},
-    {"signature", OF_SIGNATURE},
-    {"dumperror", OF_DUMPERROR},
-    {"nolf", OF_NOLF},
-    {"debug", OF_DEBUG},
-    {"dumpline", OF_DUMPLINE},
-    {"dumpfunction", OF_DUMPFUNCTION},
-    {"highlight", OF_HIGHLIGHT},
-    {"eol", OF_NATIVE_EOL},
-};
-
 // The attributes of one element.
 class XmlAccessor {
  public:
@@ -109,7 +93,8 @@ uint32_t ReadFlags(const XmlAccessor& attributes, uint32_t flags) {
   for (const std::string& word : Split(attributes.Text("flags"), ' ')) {
     if (!AppendFlag(word, flags)) LogTrace("GetFlags: invalid flag value: %s", word.c_str());
   }
-  for (const auto& [name, bit] : kFlagSwitches) {
+  for (const auto& [name, bit] : GetFlagWords()) {
+    if (bit == OF_NOSTDERR) continue;  // Switched by its opposite, "stderr".
     flags = attributes.Bool(name, flags & bit) ? flags | bit : flags & ~bit;
   }
   const bool use_stderr = attributes.Bool("stderr", !(flags & OF_NOSTDERR));

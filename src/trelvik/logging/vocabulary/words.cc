@@ -43,7 +43,7 @@ constexpr Term<int> kLevels[] = {
     {kBlocked, "BLOCKED", {"blocked"}},
 };
 
-// In the order in which they are written.
+// In the order in which they are written. The second word is the plain one.
 constexpr Term<uint32_t> kFlags[] = {
     {OF_TIMESTAMP, "OF_TIMESTAMP", {"of_timestamp", "timestamp"}},
     {OF_TZD, "OF_TZD", {"of_tzd", "tzd"}},
@@ -128,6 +128,12 @@ bool AppendFlag(std::string_view word, uint32_t& flags) {
   const std::optional<int64_t> number = StrTol(word);
   if (number) flags |= static_cast<uint32_t>(*number) & kAllOutputFlags;
   return number.has_value();
+}
+
+std::map<std::string_view, uint32_t> GetFlagWords() {
+  std::map<std::string_view, uint32_t> words;
+  for (const Term<uint32_t>& flag : kFlags) words.emplace(flag.Words[1], flag.Meaning);
+  return words;
 }
 
 std::optional<int64_t> StrTol(std::string_view text) {

@@ -29,6 +29,8 @@ std::optional<int> StringToLevel(std::string_view word);
 // Adds a flag given by name, in any letter case, or flags given as a number. False for anything
 // else.
 bool AppendFlag(std::string_view word, uint32_t& flags);
+// The plain word of each flag, as "tzd" for OF_TZD.
+std::map<std::string_view, uint32_t> GetFlagWords();
 
 // A whole text as a number: decimal, or hexadecimal as "0x1F" or "1Fh". The empty text is 0.
 std::optional<int64_t> StrTol(std::string_view text);
