@@ -3,7 +3,6 @@
 #include "trelvik/bridge/certificate.h"
 #include "trelvik/config/registry/hives.h"
 #include "trelvik/config/registry/registry.h"
-#include "trelvik/core/debug/trace.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
@@ -64,7 +63,7 @@ String FindAccount() {
   std::unique_ptr<Common::RegKey::KeyIterator> accounts;
   Error error = Common::RegistryBeginEnumSubkeys(kRoot, kAccountsKey, accounts);
   if (!error) return FirstAccount(*accounts, kAccountsKey);
-  Common::Event(Common::EventLevel::Warning, error);
+  Logging::LogError(Logging::kWarning, error);
 
   error = Common::RegistryBeginEnumSubkeys(kRoot, kAddressCacheKey, accounts);
   if (!error) return FirstAccount(*accounts, kAddressCacheKey);
