@@ -191,7 +191,10 @@ int Restore(archive* ar, const std::string& path, const ar_item_info& info) {
   int result = Extract(item, *file, &written);
   result = First(result, archive_item_close(item));
   const kiv_sys_result closed = kiv_co_file_close(std::move(file));
-  if (written.failed() || closed.failed()) Skip(path, written.failed() ? written : closed);
+  if (written.ok()) written = closed;
+  if (written.failed()) Skip(path, written);
+  // Half a file must not pass for a whole one.
+  if (result < 0 || written.failed()) std::filesystem::remove(path, ignored);
   return result;
 }
 
