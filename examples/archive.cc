@@ -1,20 +1,59 @@
-// archive FOLDER: adds a backup of one item to the archive "notes.qmrf" in the folder, which is
-// encrypted with the password in ARCHIVE_PASSWORD, and prints what each of its backups holds.
+// archive backup|restore|verify|prune FOLDER STORE [CERTIFICATE AUTHORITIES]
+//
+// Keeps backups of the files in FOLDER in the archive "files.qmrf", encrypted with the password in
+// ARCHIVE_PASSWORD. STORE is a folder outside of it or, with a certificate and a file of
+// authorities, the HOST:PORT of the storage service. "restore" makes FOLDER anew, as the last
+// backup has it; "verify" tells whether all backups can be read; "prune" keeps ten of them.
 
-#include <libkiv_io/process.h>
-#include <libvornik/archive.h>
+#include <libkiv_io/listing.h>
+#include <libkiv_io/log.h>
+#include <liborvel_client/auth.h>
 #include <libvornik/encryption.h>
 #include <libvornik/item_list.h>
 #include <libvornik/local.h>
+#include <libvornik/orvel.h>
 #include <libvornik/slice.h>
 #include <libvornik/stream.h>
+#include <libvornik/upkeep.h>
+#include <sys/stat.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <iostream>
 #include <string>
+#include <vector>
+
+std::vector<char> buffer(4 << 20);  // For one file at a time.
+bool all_well = true;               // With the files outside the archive.
 
 // The first failure is the one that counts.
 int First(int result, int later) { return result < 0 ? result : later; }
+
+// One bad file stops no backup, but it is told, and the program fails in the end.
+int Skip(const std::string& path, kiv_sys_result failure) {
+  std::cerr << path << ": " << failure.text() << '\n';
+  all_well = false;
+  return 0;
+}
+
+bool IsOfType(const kiv_stat& status, uint32_t type) { return (status.mode & KIV_S_IFMT) == type; }
+
+// Opening
+
+int OpenService(const char* host, const char* certificate, const char* authorities, ar_io_dir** dir,
+                ar_error* error) {
+  orvel_client* client = orvel_client_alloc();
+  orvel_client_set_host(client, host);
+  orvel_client_set_ca_file(client, authorities);
+  orvel_client_set_ident(client, "example", 1, 0, 0);
+  int result = orvel_client_load_auth_from_pem_file(client, certificate);
+  if (result < 0) error->path = certificate;
+  if (result == 0) result = ar_io_open_orvel_dir_cl(client, "/1", dir, error);
+  orvel_client_put(client);  // The directory has a reference of its own.
+  return result;
+}
 
 int Unlock(archive* ar, const char* password) {
   archive_encr_set_engine(ar, get_openssl_engine());
@@ -25,77 +64,205 @@ int Unlock(archive* ar, const char* password) {
   return archive_encr_set_passwd(ar, "owner", password);
 }
 
-int Store(archive* ar, ar_name name, const std::string& text) {
+// Backing up
+
+// Copies `size` bytes, or up to the end if the file has become shorter. Gives the archive's
+// failure; that of the file is in `read`.
+int Fill(ar_item* item, kiv_co_file& file, uint64_t size, kiv_sys_result* read) {
+  ar_stream* stream = nullptr;
+  int result = archive_item_get_write_stream(item, 0, &stream);
+  if (result < 0) return result;
+  for (uint64_t offset = 0; result == 0 && offset < size; offset += read->count()) {
+    const size_t wanted = std::min<uint64_t>(size - offset, buffer.size());
+    *read = kiv_co_file_read(file, buffer.data(), wanted, offset);
+    if (read->count() == 0) break;
+    result = archive_stream_write(stream, offset, buffer.data(), read->count(), 0);
+  }
+  return First(result, archive_stream_close(stream));
+}
+
+int Store(archive* ar, const std::string& path, const std::string& name, const kiv_stat& now) {
+  char about[100];
+  snprintf(about, sizeof about, "%o %ju %ju", now.mode & 0777, now.mtime_us, now.ctime_us);
+  ar_item_info last;
+  const int known = archive_item_query_info(ar, name, AR_LATEST_SLICE, &last);
+  if (known < 0) return known;
+  if (last.completed && last.size == now.size && last.user_value == about) return 0;
+
+  kiv_co_file_ptr file;
+  kiv_sys_result read = kiv_co_file_open(path, KIV_O_RDONLY, 0, file);
+  if (read.failed()) return Skip(path, read);
   ar_item* item = nullptr;
   if (int result = archive_item_open(ar, name, 0, KIV_O_RDWR | KIV_O_CREAT | KIV_O_TRUNC, &item)) {
     return result;
   }
-  ar_stream* stream = nullptr;
-  int result = archive_item_get_write_stream(item, 0, &stream);
-  if (result == 0) {
-    result = archive_stream_write(stream, 0, text.data(), text.size(), 0);
-    result = First(result, archive_stream_close(stream));
+  int result = Fill(item, *file, now.size, &read);
+  if (read.failed()) {
+    Skip(path, read);
+    return First(result, archive_item_undo(item));  // The name shows its last version again.
   }
+  if (result == 0) result = archive_item_set_user_value(item, about);
   if (result == 0) result = archive_item_complete(item);
   return First(result, archive_item_close(item));
 }
 
-int BackUp(archive* ar) {
-  const uint32_t earlier = archive_get_slice_cnt(ar);
-  if (!archive_slice_unfinished(ar)) {  // else a crash has left one open, and we go on in it
-    const uint8_t type = earlier == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL;
-    if (int result = archive_slice_create(ar, type)) return result;
+int StoreAll(archive* ar, const std::string& root) {
+  std::vector<std::string> folders = {""};
+  while (!folders.empty()) {
+    const std::string folder = folders.back();
+    folders.pop_back();
+    kiv_dirent_ptr entry;
+    kiv_sys_result more = kiv_co_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
+    for (; more.count() > 0; more = kiv_co_dirent_next(*entry)) {
+      const std::string name = folder + '/' + entry->name;
+      if (IsOfType(entry->stat, KIV_S_IFDIR)) folders.push_back(name);
+      if (!IsOfType(entry->stat, KIV_S_IFREG)) continue;
+      if (int result = Store(ar, root + name, name, entry->stat)) return result;
+    }
+    if (more.failed()) Skip(root + folder, more);
   }
-  if (int result = Store(ar, "home/note", "note " + std::to_string(earlier + 1))) return result;
-  if (int result = archive_slice_finish(ar)) return result;
-  return archive_commit(ar);
+  return 0;
 }
 
-int Print(archive* ar, const ar_item_info& info) {
-  ar_item* item = archive_item_open_by_info(ar, &info);
-  if (item == nullptr) return AR_ERR_TOO_MANY_FILES;
-  std::string text(info.size, '\0');
-  const int count = archive_item_read_simple(item, 0, 0, text.data(), text.size());
-  if (count >= 0) std::cout << info.name << ": " << text << '\n';
-  return First(count, archive_item_close(item));
-}
-
-int PrintSlice(archive* ar, uint32_t slice_id) {
+// An incremental slice begins with all that the last one shows, so it has to be told.
+int ForgetDeleted(archive* ar, const std::string& root) {
   ar_item_list list;
-  list.slice_id = slice_id;
+  list.show_incomplete = true;
   int more = ar_item_list_start(ar, &list);
   while (more > 0) {
-    more = Print(ar, list.item);
-    if (more == 0) more = ar_item_list_next(&list);
+    kiv_stat now;
+    const kiv_sys_result found = on_worker(
+        kiv_pool::io, [&] { return kiv_sync_stat(root + list.item.name, KIV_STAT_NOFOLLOW, now); });
+    const bool gone = found.ok() ? !IsOfType(now, KIV_S_IFREG)
+                                 : found.errno_value() == ENOENT || found.errno_value() == ENOTDIR;
+    if (gone) more = archive_item_del(ar, list.item.name, /*recursive=*/false);
+    if (more >= 0) more = ar_item_list_next(&list);
   }
   ar_item_list_release(&list);
   return more;
 }
 
-int Work(archive* ar, const char* password) {
-  if (int result = Unlock(ar, password)) return result;
-  if (int result = BackUp(ar)) return result;
-
-  ar_slice_list slices;
-  int more = ar_slice_list_start(ar, &slices);
-  while (more > 0) {
-    more = PrintSlice(ar, slices.slice.id);
-    if (more == 0) more = ar_slice_list_next(&slices);
+int BackUp(archive* ar, const std::string& folder) {
+  std::error_code ignored;
+  if (!std::filesystem::is_directory(folder, ignored))
+    return Skip(folder, kiv_sys_result::failure(ENOTDIR));
+  archive_set_dedup(ar, true);
+  if (!archive_slice_unfinished(ar)) {  // else a crash has left one open, and we go on in it
+    const uint8_t type = archive_get_slice_cnt(ar) == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL;
+    if (int result = archive_slice_create(ar, type)) return result;
   }
-  ar_slice_list_release(&slices);
-  return more;
+  if (int result = StoreAll(ar, folder)) return result;
+  if (int result = ForgetDeleted(ar, folder)) return result;
+  if (int result = archive_slice_finish(ar)) return result;
+  return archive_commit(ar);
 }
 
-int Run(const char* folder, const char* password) {
-  ar_io_dir* dir = nullptr;
-  if (int failure = ar_io_open_local_dir(folder, nullptr, &dir, nullptr)) {
-    return ar_kiv_error(-failure);
+// Restoring
+
+// Gives the archive's failure; `written` has that of the file.
+int Extract(ar_item* item, kiv_co_file& file, kiv_sys_result* written) {
+  const ar_item_info& info = *archive_item_get_info(item);
+  for (uint64_t offset = 0; offset < info.size && written->ok(); offset += written->count()) {
+    const int count = archive_item_read_simple(item, 0, offset, buffer.data(), buffer.size());
+    if (count < 0) return count;
+    *written = kiv_co_file_write(file, buffer.data(), count, offset);
   }
+  unsigned mode = 0600;
+  uintmax_t mtime_us = 0;
+  sscanf(info.user_value.c_str(), "%o %ju", &mode, &mtime_us);
+  const timespec time = {time_t(mtime_us / 1'000'000), long(mtime_us % 1'000'000 * 1000)};
+  const timespec times[] = {time, time};
+  const int changed = futimens(file.descriptor(), times) | fchmod(file.descriptor(), mode);
+  if (written->ok()) *written = kiv_sys_result::of_call(changed);
+  return 0;
+}
+
+int Restore(archive* ar, const std::string& path, const ar_item_info& info) {
+  if (("/" + info.name + "/").find("/../") != std::string::npos) return AR_ERR_CORRUPTED;
+  std::error_code ignored;  // The next call fails too.
+  std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+  kiv_co_file_ptr file;
+  const uint32_t flags = KIV_O_WRONLY | KIV_O_CREAT | KIV_O_EXCL;
+  kiv_sys_result written = kiv_co_file_open(path, flags, 0600, file);
+  if (written.failed()) return Skip(path, written);
+
+  ar_item* item = archive_item_open_by_info(ar, &info);
+  if (item == nullptr) return AR_ERR_TOO_MANY_FILES;
+  int result = Extract(item, *file, &written);
+  result = First(result, archive_item_close(item));
+  const kiv_sys_result closed = kiv_co_file_close(std::move(file));
+  if (written.ok()) written = closed;
+  if (written.failed()) Skip(path, written);
+  // Half a file must not pass for a whole one.
+  if (result < 0 || written.failed()) std::filesystem::remove(path, ignored);
+  return result;
+}
+
+int RestoreAll(archive* ar, const std::string& root) {
+  // Nobody else can put a link into a new folder of ours, through which we would write elsewhere.
+  const kiv_sys_result made = kiv_sync_mkdir(root, 0700);
+  if (made.failed()) return Skip(root, made);
+  ar_slice slice;
+  if (int result = ar_slice_last(ar, &slice, /*also_open=*/false, /*full_only=*/false)) {
+    return result;
+  }
+  ar_item_list list;
+  list.slice_id = slice.id;
+  int result = 0, more = ar_item_list_start(ar, &list);
+  for (; more > 0; more = ar_item_list_next(&list)) {
+    const int restored = Restore(ar, root + list.item.name, list.item);
+    if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
+    result = First(result, restored);
+  }
+  return First(result, more);
+}
+
+// Looking after it
+
+int Verify(archive* ar) {
+  kiv_set_log_handler([](int level, std::string_view line) {  // It names the damaged files.
+    if (level == KIV_LOG_ERROR) std::cerr << line << '\n';
+  });
+  const int trees = archive_validate_trees(KIV_LOG_ERROR, ar, nullptr);
+  return First(trees, archive_validate_segments(KIV_LOG_ERROR, ar, /*slice_id=*/0, nullptr));
+}
+
+int Prune(archive* ar, uint32_t kept) {
+  ar_slice_list list;
+  int more = ar_slice_list_start(ar, &list);
+  while (more > 0 && archive_get_slice_cnt(ar) > kept) {
+    more = archive_slice_rm(ar, list.slice.id, nullptr);
+    if (more == 0) more = ar_slice_list_next(&list);
+  }
+  ar_slice_list_release(&list);
+  return more < 0 ? more : 0;
+}
+
+int Work(archive* ar, const std::string& what, const std::string& folder) {
+  if (what == "backup") return BackUp(ar, folder);
+  if (what == "restore") return RestoreAll(ar, folder);
+  if (what == "verify") return Verify(ar);
+  return what == "prune" ? Prune(ar, 10) : AR_ERR_INVALID_PARAMS;
+}
+
+int Run(const std::string& what, char** arguments, const char* password, ar_error* error) {
+  ar_io_dir* dir = nullptr;
+  const int failure = arguments[2] == nullptr
+                          ? ar_io_open_local_dir(arguments[1], nullptr, &dir, error)
+                          : OpenService(arguments[1], arguments[2], arguments[3], &dir, error);
+  if (failure < 0) return ar_kiv_error(-failure);
+
+  archive_set_memory_limits({.page_cache = 16 << 20});
   archive* ar = archive_alloc();
-  int result = archive_open(ar, dir, "notes.qmrf", AR_MODE_APPEND | AR_OPEN_CREATE, nullptr);
+  archive_set_plain_sort(ar);  // With paths for names, a backslash would have to be doubled.
+  archive_set_autocommit_params(ar, 16 << 20, /*delay_ms=*/30'000, 0);
+  uint32_t mode = what == "backup" || what == "prune" ? AR_MODE_APPEND : AR_MODE_READONLY;
+  if (what == "backup") mode |= AR_OPEN_CREATE;
+  int result = archive_open(ar, dir, "files.qmrf", mode, error);
   if (result == 0) {
-    result = Work(ar, password);
-    result = First(result, archive_close(ar, nullptr));
+    result = Unlock(ar, password);
+    if (result == 0) result = Work(ar, what, arguments[0]);
+    result = First(result, archive_close(ar, error));
   }
   archive_free(ar);
   ar_io_dir_put(dir);
@@ -104,13 +271,17 @@ int Run(const char* folder, const char* password) {
 
 int main(int argc, char** argv) {
   const char* password = std::getenv("ARCHIVE_PASSWORD");
-  if (argc != 2 || password == nullptr) {
-    std::cerr << "usage: ARCHIVE_PASSWORD=... archive FOLDER\n";
+  if ((argc != 4 && argc != 6) || password == nullptr) {
+    std::cerr << "usage: ARCHIVE_PASSWORD=... archive backup|restore|verify|prune FOLDER STORE "
+                 "[CERTIFICATE AUTHORITIES]\n";
     return 2;
   }
   kiv_process process;
   if (kiv_process_start(process, "example") != 0) return 1;
-  const int result = run_in(process, [&] { return Run(argv[1], password); });
-  if (result != 0) std::cerr << ar_strerror(result) << '\n';
-  return result == 0 ? 0 : 1;
+  ar_error error;
+  const int result = run_in(process, [&] { return Run(argv[1], argv + 2, password, &error); });
+  if (result < 0) {
+    std::cerr << ar_strerror(result) << ' ' << error.path << ' ' << error.message << '\n';
+  }
+  return result == 0 && all_well ? 0 : 1;
 }

@@ -1,9 +1,9 @@
 // Administering the accounts of a gateway. The meaning of flags, types and ids is the gateway's.
 //
-// All of this needs protocol version 2, and is -38 with a gateway that speaks version 1. A text
-// with a NUL or of 32767 characters or more is -30. Errors that may pass are retried until the
-// caller's deadline, unless a function makes "one attempt". After a failure the results are
-// untouched.
+// All of this needs protocol version 2, and is -KIV_ERR_NOT_SUPPORTED with a gateway that speaks
+// version 1. A text with a NUL or of 32767 characters or more is -KIV_ERR_INVALID_PARAMS. Errors
+// that may pass are retried until the caller's deadline, unless a function makes "one attempt".
+// After a failure the results are untouched.
 #pragma once
 
 #include <cstddef>
@@ -16,8 +16,8 @@
 
 struct orvel_client;
 
-// `digest` is null, or the 32 bytes of a certificate's; any other size is -30. Neither the text nor
-// the secret reaches the log.
+// `digest` is null, or the 32 bytes of a certificate's; any other size is -KIV_ERR_INVALID_PARAMS.
+// Neither the text nor the secret reaches the log.
 TRELVIK_EXPORT int orvel_account_auth_set(orvel_client* client, const std::string& account,
                                           uint32_t trust_type, std::string_view auth_text,
                                           const void* digest, size_t digest_size);

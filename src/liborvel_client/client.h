@@ -62,8 +62,8 @@ TRELVIK_EXPORT void orvel_client_set_http_proxy(orvel_client* client, const std:
                                                 const orvel_proxy_auth* auth);
 
 // Which protocol versions the handshake offers: kOrvelProtoV1, kOrvelProtoV2 or both. The first
-// connection chooses one for the client's life. A gateway that speaks none of them is -38, and so
-// is every operation that the chosen version lacks.
+// connection chooses one for the client's life. A gateway that speaks none of them is
+// -KIV_ERR_NOT_SUPPORTED, and so is every operation that the chosen version lacks.
 TRELVIK_EXPORT void orvel_client_set_allowed_protos(orvel_client* client, unsigned mask);
 
 // The version that was chosen; 0 before the first connection.
@@ -73,8 +73,9 @@ TRELVIK_EXPORT unsigned orvel_client_get_proto(const orvel_client* client);
 TRELVIK_EXPORT void orvel_client_set_zeph_peer_flag(orvel_client* client);
 TRELVIK_EXPORT void orvel_client_set_rp_peer_flag(orvel_client* client);
 
-// How much a write handle sends before it waits for an acknowledgement: more than 0, cut to
-// 2 GiB - 1. The default is 10, 32 or 64 MiB, by the machine's memory.
+// How much a write handle sends before it waits for an acknowledgement: more than 0, cut to 2 GiB -
+// 1. Default: 10, 32 or 64 MiB, by the machine's memory. The handle holds that much, so lower it
+// where memory is short; raise it on a line that is both fast and long.
 TRELVIK_EXPORT void orvel_client_set_unconfirmed_queue_size(orvel_client* client, uint64_t bytes);
 
 // Keeps a pointer of the caller with the client's session.
@@ -96,7 +97,7 @@ TRELVIK_EXPORT bool orvel_client_is_web(const orvel_client* client);
 TRELVIK_EXPORT const std::string& orvel_client_get_homedir_url(const orvel_client* client);
 
 // Whether the last handshake failed because the client insists on version 2 and the gateway does
-// not speak it, which tells that -38 from all others. Callable from any thread.
+// not speak it, which tells that -KIV_ERR_NOT_SUPPORTED from all others. Callable from any thread.
 TRELVIK_EXPORT bool orvel_gateway_lacks_v2(const orvel_client* client);
 
 // Returns once the gateway has been reached at least once.

@@ -6,9 +6,9 @@
 //   orvel_dirlist_release(&list);
 //
 // Every start and step returns a positive number when the record holds an entry, 0 at the end, or a
-// failure. A listing of more than 256 MiB is -2. Under version 2 a step may fetch a page, and so
-// fail. Entries whose names would lead out of a folder ("..", "a/b") are left out, but for those of
-// orvel_dirlist_ll_start and, under version 1, of a client with a token.
+// failure. A listing of more than 256 MiB is -KIV_ERR_PROTOCOL. Under version 2 a step may fetch a
+// page, and so fail. Entries whose names would lead out of a folder ("..", "a/b") are left out, but
+// for those of orvel_dirlist_ll_start and, under version 1, of a client with a token.
 #pragma once
 
 #include <cstdint>
@@ -41,8 +41,9 @@ struct orvel_dirlist {
   std::function<int(std::deque<orvel_dirlist_entry>&)> next_page;
 };
 
-// Lists `path`, as fits the kind of account (paths.h). -30 if it does not begin with '/'.
-// A directory that does not exist is empty; for the starts below, version 2 says -8.
+// Lists `path`, as fits the kind of account (paths.h). -KIV_ERR_INVALID_PARAMS if it does not begin
+// with '/'. A directory that does not exist is empty; for the starts below, version 2 says
+// -KIV_ERR_NOT_FOUND.
 TRELVIK_EXPORT int orvel_dirlist_start(orvel_client* client, const std::string& path,
                                        uint32_t flags, orvel_dirlist* list);
 
@@ -61,6 +62,6 @@ TRELVIK_EXPORT int orvel_dirlist_1stlevel_start(orvel_client* client, uint32_t f
 TRELVIK_EXPORT int orvel_dirlist_2ndlevel_start(orvel_client* client, const std::string& dir,
                                                 uint32_t flags, orvel_dirlist* list);
 
-// "/", "/account" or "/account/subaccount" of a web client; any other path is -29.
+// "/", "/account" or "/account/subaccount" of a web client; any other path is -KIV_ERR_INVALID.
 TRELVIK_EXPORT int orvel_dirlist_web_start(orvel_client* client, const std::string& path,
                                            uint32_t flags, orvel_dirlist* list);

@@ -1,6 +1,7 @@
 // Open files. A file grows only at its end, and has one writer at a time. Broken connections and
-// lost sessions are replaced unnoticed, until the caller's deadline. That ends a call with -13,
-// with the failure that it kept meeting, or under version 2 with -60 if a request was on its way.
+// lost sessions are replaced unnoticed, until the caller's deadline. That ends a call with
+// -KIV_ERR_TIMEOUT, with the failure that it kept meeting, or under version 2 with
+// -KIV_ERR_SESSION_LOST if a request was on its way.
 #pragma once
 
 #include <sys/uio.h>
@@ -19,7 +20,8 @@ struct orvel_file;
 // The mode of orvel_file_open: kOrvelOpenRead or kOrvelOpenWrite, and any of the others.
 inline constexpr int kOrvelOpenRead = 0;
 inline constexpr int kOrvelOpenWrite = 1;
-inline constexpr int kOrvelOpenReplaceLocks = 0x100;  // Under version 2 -38 for a writer.
+// Under version 2 -KIV_ERR_NOT_SUPPORTED for a writer.
+inline constexpr int kOrvelOpenReplaceLocks = 0x100;
 inline constexpr int kOrvelOpenTruncate = 0x200;
 inline constexpr int kOrvelOpenCreate = 0x400;
 inline constexpr int kOrvelOpenOptionalFeature = 0x1000;  // Dropped if the gateway refuses it.
@@ -37,9 +39,10 @@ struct orvel_punch_range {
   uint64_t length;
 };
 
-// Opens `path` (paths.h), waiting while another holds its lock. -36: writing to a read-only
-// account; -30: creating or truncating without writing, or a malformed path; -8: no such file.
-// The file takes no reference to the client, which must outlive it.
+// Opens `path` (paths.h), waiting while another holds its lock. -KIV_ERR_READ_ONLY: writing to a
+// read-only account; -KIV_ERR_INVALID_PARAMS: creating or truncating without writing, or a
+// malformed path; -KIV_ERR_NOT_FOUND: no such file. The file takes no reference to the client,
+// which must outlive it.
 TRELVIK_EXPORT int orvel_file_open(orvel_client* client, orvel_file** file, const std::string& path,
                                    int mode);
 
@@ -64,7 +67,7 @@ TRELVIK_EXPORT int orvel_file_append(orvel_file* file, const iovec* pieces, int 
 // is taken then, unless the gateway keeps none; its failure stays only under version 2.
 TRELVIK_EXPORT int orvel_file_sync(orvel_file* file, uint32_t flags);
 
-// Cuts the file to length zero. Under version 2 only an open can do that: -38.
+// Cuts the file to length zero. Under version 2 only an open can do that: -KIV_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int orvel_file_trunc(orvel_file* file);
 
 // Where the next append lands.
@@ -72,23 +75,24 @@ TRELVIK_EXPORT uint64_t orvel_file_get_append_offset(const orvel_file* file);
 
 // Returns the number of bytes read, fewer than `size` only at the end of the file. Sees all that
 // was appended through this handle, synced or not. Any number of reads may run at once. Under
-// version 1, -21 says that the file's lock has lapsed, so that a writer may have changed what is
-// read, and under version 2, -22 says to a read handle that one has.
+// version 1, -KIV_ERR_WRONG_LOCK_ID says that the file's lock has lapsed, so that a writer may have
+// changed what is read, and under version 2, -KIV_ERR_LOCKED says to a read handle that one has.
 TRELVIK_EXPORT int orvel_file_pread(orvel_file* file, uint64_t offset, int size, void* buffer);
 
-// Frees the space of the ranges, which then read as zeros; the length stays. Syncs first if a
-// range is not confirmed yet. Must not overlap another punch or a change of the lock level. -30: a
-// range wraps or, under version 1, ends beyond the file; -38: it lies in the last 320 MiB, and a
-// gateway of version 1 cannot punch there.
+// Frees the space of the ranges, which then read as zeros; the length stays. Syncs first if a range
+// is not confirmed yet. Must not overlap another punch or a change of the lock level.
+// -KIV_ERR_INVALID_PARAMS: a range wraps or, under version 1, ends beyond the file;
+// -KIV_ERR_NOT_SUPPORTED: it lies in the last 320 MiB, and a gateway of version 1 cannot punch
+// there.
 TRELVIK_EXPORT int orvel_file_punch_holes(orvel_file* file, int count,
                                           const orvel_punch_range* ranges);
 
 // A read handle has level kOrvelLockRead only, a write handle kOrvelLockWrite or
-// kOrvelLockExclusive; all else is -30. A raise that fails is dropped; a lowering that fails is
-// made up for in the background.
+// kOrvelLockExclusive; all else is -KIV_ERR_INVALID_PARAMS. A raise that fails is dropped; a
+// lowering that fails is made up for in the background.
 //
-// Version 2 has no levels: the exclusive one tells readers that the file changes (-22 if it is not
-// known whether they were told), and every other does nothing.
+// Version 2 has no levels: the exclusive one tells readers that the file changes (-KIV_ERR_LOCKED
+// if it is not known whether they were told), and every other does nothing.
 TRELVIK_EXPORT int orvel_file_change_lock_level(orvel_file* file, int level);
 
 // What the gateway has confirmed: appended bytes count once they are on its disk. Only a proxy
@@ -96,11 +100,11 @@ TRELVIK_EXPORT int orvel_file_change_lock_level(orvel_file* file, int level);
 TRELVIK_EXPORT int orvel_file_get_info(orvel_file* file, orvel_file_info* info);
 TRELVIK_EXPORT int orvel_file_get_size(orvel_file* file, uint64_t* size);
 
-// -38 if the gateway keeps no snapshots.
+// -KIV_ERR_NOT_SUPPORTED if the gateway keeps no snapshots.
 TRELVIK_EXPORT int orvel_file_get_snapshots(orvel_file* file, orvel_snapshots* snapshots);
 
 // Replaces the content of `journal` by the gateway's record of holes from `position` on. Version 1
-// has none: -38.
+// has none: -KIV_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int orvel_file_read_punch_holes_jrnl(orvel_file* file, uint64_t position,
                                                     bufqueue* journal);
 

@@ -3,7 +3,7 @@
 // Their owner drives the lock: it is neither renewed nor given back by the library. They keep no
 // copy of what they sent, so a broken connection fails them. The functions of file.h apply, but for
 // orvel_file_change_lock_level. Only protocol version 1 has them: under version 2 the opens are
-// -38.
+// -KIV_ERR_NOT_SUPPORTED.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@
 struct orvel_client;
 struct orvel_file;
 
-// `flags` are the kOrvelOpen bits above the low byte. A locked file is -22 at once.
+// `flags` are the kOrvelOpen bits above the low byte. A locked file is -KIV_ERR_LOCKED at once.
 TRELVIK_EXPORT int orvel_proxy_open(orvel_client* client, orvel_file** file,
                                     const std::string& path, int flags, int lock_level);
 

@@ -1,8 +1,8 @@
 // Proxy sessions: a program that holds a client passes on whole requests of other parties.
 //
-// All of this needs protocol version 2 (else -38), and makes one attempt. The library keeps no
-// record of proxy sessions. They end with the client's own session, which the open and a passed
-// request report as -80.
+// All of this needs protocol version 2 (else -KIV_ERR_NOT_SUPPORTED), and makes one attempt. The
+// library keeps no record of proxy sessions. They end with the client's own session, which the open
+// and a passed request report as -KIV_ERR_NO_LEASE.
 #pragma once
 
 #include <array>
@@ -32,7 +32,7 @@ struct orvel_proxy_payload {
 
 struct orvel_proxy_request {
   uint16_t fn_id = 0;
-  uint64_t ttl_us = 600'000'000;  // After this it ends with -13.
+  uint64_t ttl_us = 600'000'000;  // After this it ends with -KIV_ERR_TIMEOUT.
   orvel_proxy_payload args;
   orvel_proxy_payload resp;  // Set by success.
 };
@@ -45,7 +45,8 @@ TRELVIK_EXPORT int orvel_proxy_session_open(orvel_client* client, const orvel_pr
 TRELVIK_EXPORT int orvel_proxy_session_close(orvel_client* client,
                                              const orvel_proxy_session_id& id);
 
-// Returns the gateway's error for the request, or 0. -30 if no frame can carry it.
+// Returns the gateway's error for the request, or 0. -KIV_ERR_INVALID_PARAMS if no frame can carry
+// it.
 TRELVIK_EXPORT int orvel_proxy_session_submit_req(orvel_client* client,
                                                   const orvel_proxy_session_id& id,
                                                   orvel_proxy_request* request);

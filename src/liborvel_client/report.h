@@ -24,9 +24,11 @@ struct orvel_metrics_entry {
   std::vector<uint64_t> values;
 };
 
-// One attempt to send a report of the caller's own, with at least one entry. -38 under version 1.
+// One attempt to send a report of the caller's own, with at least one entry. -KIV_ERR_NOT_SUPPORTED
+// under version 1.
 TRELVIK_EXPORT int orvel_report_metrics(orvel_client* client, orvel_metric_op op,
                                         const std::vector<orvel_metrics_entry>& entries);
 
-// Sends a text about the client's system, which is not logged. -38 under version 1.
+// Sends a text about the client's system, which is not logged. -KIV_ERR_NOT_SUPPORTED under version
+// 1.
 TRELVIK_EXPORT int orvel_sysinfo(orvel_client* client, const std::string& text);

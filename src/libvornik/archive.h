@@ -68,7 +68,8 @@ TRELVIK_EXPORT int archive_close(archive* ar, ar_error* error);
 // Gives the write error that it had before.
 TRELVIK_EXPORT int archive_cancel(archive* ar);
 
-// Settings for before the open
+// Settings for before the open. Each says its default, and when to change it; most programs can
+// leave them all alone.
 
 enum ar_compatibility : uint32_t {
   AR_COMPAT_CURRENT = 0,
@@ -76,21 +77,25 @@ enum ar_compatibility : uint32_t {
   AR_COMPAT_NO_SLICE_SIZES = 2,  // Features 1 to 16 only, and no upgrade.
 };
 
+// Default: AR_COMPAT_CURRENT. Change it if older programs have to read and write the archive.
 TRELVIK_EXPORT int archive_set_compatibility(archive* ar, uint32_t mode);
-// Whether the first write may bring an older format up to date. It may, by default.
+// Whether the first write may bring an older format up to date. Default: yes.
 TRELVIK_EXPORT void archive_set_allow_upgrade(archive* ar, bool allow);
-// If not, writing in another mode than that of the last commit is AR_ERR_READ_ONLY.
+// If not, writing in another mode than that of the last commit is AR_ERR_READ_ONLY. Default: yes.
 TRELVIK_EXPORT void archive_set_allow_write_mode_change(archive* ar, bool allow);
+// Default: on. Without it a backup that is killed begins anew, however long it has run.
 TRELVIK_EXPORT void archive_set_autocommit(archive* ar, bool enabled);
 // A removal punches holes when this share and this many bytes are unused. In append mode a finished
-// slice does so too, from a 64th of the bytes on.
+// slice does so too, from a 64th of the bytes on. Defaults: 50 percent, 1 GiB, and holes from 4 KiB
+// on; on a network share these are never below 1 MiB. Lower the first two where space is dear.
 TRELVIK_EXPORT void archive_set_punch_hole_thresholds(archive* ar, uint32_t percent, uint64_t size,
                                                       uint64_t min_hole_size);
-// Is stored, and changes nothing.
+// Has no effect.
 TRELVIK_EXPORT void archive_io_set_direct(archive* ar, bool direct);
-// In append mode, goes on in a new volume when the last one has become write-protected.
+// In append mode, goes on in a new volume when the last one has become write-protected. Default:
+// no, which is an error.
 TRELVIK_EXPORT void archive_io_enable_support_for_ro_volumes(archive* ar, bool enable);
-// The number in the log lines, "ar#%u".
+// The number in the log lines, "ar#%u". Default: one that no other archive has.
 TRELVIK_EXPORT void archive_set_file_id(archive* ar, uint32_t id);
 
 // Settings for an archive that is open for writing; the next commit stores them
@@ -98,7 +103,7 @@ TRELVIK_EXPORT void archive_set_file_id(archive* ar, uint32_t id);
 enum ar_compr_lvl : uint8_t {
   AR_COMPR_NONE = 0,
   AR_COMPR_LOW = 1,
-  AR_COMPR_NORMAL = 2,  // The default.
+  AR_COMPR_NORMAL = 2,
   AR_COMPR_HIGH = 3,
   AR_COMPR_UNKNOWN = 255,
 };
@@ -127,45 +132,62 @@ enum ar_meta_key : uint32_t {
 };
 inline constexpr std::size_t AR_MAX_META_LENGTH = 256;
 
-// AR_ERR_READ_ONLY on any other archive, AR_ERR_INVALID_PARAMS for a level that is none.
+// Default: AR_COMPR_NORMAL. Take AR_COMPR_LOW where the processor holds the backup up, and
+// AR_COMPR_HIGH where it has time and space is dear. AR_ERR_READ_ONLY on any other archive,
+// AR_ERR_INVALID_PARAMS for a level that is none.
 TRELVIK_EXPORT int archive_set_compr_lvl(archive* ar, uint8_t level);
 // AR_ERR_READ_ONLY on any other archive. A null `value` is the empty one, and a long one is cut.
 TRELVIK_EXPORT int archive_set_meta(archive* ar, uint32_t key, const char* value);
 
+// Whether bytes that the archive already has are stored again. Default: OFF, so they are: turn it
+// on for backups of files. It serves streams of more than 64 KiB.
 TRELVIK_EXPORT void archive_set_dedup(archive* ar, bool enabled);
-// 0, the default, cuts streams by their content; 1 at fixed offsets. This one alone is not stored:
-// set it after each open.
+// How deduplication cuts streams: 0, the default, by their content; 1 at fixed offsets, which takes
+// less time and finds nothing that has moved. This one alone is not stored: set it after each open.
 TRELVIK_EXPORT void archive_set_chunking_alg(archive* ar, uint8_t algorithm);
-TRELVIK_EXPORT void archive_set_hash_window_width(archive* ar, uint32_t bytes);  // 1 to 4096.
-TRELVIK_EXPORT void archive_set_hash_window_step(archive* ar, uint32_t bytes);   // At least 1.
-TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);           // 1 to 16.
+// Where it cuts by content: at a multiple of the step (default: 4096 bytes) if the checksum of the
+// window before it (default and most: 4096 bytes) has its low bits (default: 6, from 1 to 16)
+// clear. So what has moved by another distance, as behind an inserted word, is stored again. Step
+// 1, window 64 and 16 bits find that too, for more time. Change them before the first backup or
+// never: what was cut otherwise has little in common.
+TRELVIK_EXPORT void archive_set_hash_window_width(archive* ar, uint32_t bytes);
+TRELVIK_EXPORT void archive_set_hash_window_step(archive* ar, uint32_t bytes);
+TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);
 
 // Settings for any time. Opening an existing archive replaces its order of names, its split size
 // and its reuse delay by its own.
 
-// Names are ordered as plain bytes instead of as paths. The archive must have no names yet.
+// Names are ordered as plain bytes instead of as paths, and need no escapes; but then no folder can
+// be listed or deleted by itself. Default: as paths. The archive must have no names yet.
 TRELVIK_EXPORT void archive_set_plain_sort(archive* ar);
-// The size of a volume; 0 for one file. The first commit raises it if it needs more room itself.
-// The size of objects can only be set before the open.
+// The size of a volume; 0, the default, for one file. Change it where files may not grow so large.
+// The first commit raises it if it needs more room itself. The size of objects can only be set
+// before the open.
 TRELVIK_EXPORT void archive_set_split_size(archive* ar, uint64_t bytes);
-// Freed space stays untouched for at least this long.
+// Freed space stays untouched for at least this long. Default: 0.
 TRELVIK_EXPORT void archive_set_reuse_delay(archive* ar, uint32_t seconds);
-// A commit follows `delay_ms` after `threshold` uncommitted bytes were written (16 MiB and five
-// minutes by default), once the archive has had a first commit. With `fail_countdown` n > 0, the
-// n-th commit from now fails with AR_ERR_SIMULATED_FAULT.
+// A commit follows `delay_ms` after `threshold` uncommitted bytes were written, once the archive
+// has had a first commit. Defaults: 16 MiB and five minutes, so a backup that is killed in its
+// first five minutes begins anew. Where that hurts take half a minute: a commit costs two syncs.
+//
+// With `fail_countdown` n > 0, the n-th commit from now fails with AR_ERR_SIMULATED_FAULT.
 TRELVIK_EXPORT void archive_set_autocommit_params(archive* ar, uint64_t threshold,
                                                   uint32_t delay_ms, uint32_t fail_countdown);
-// Every commit waits for the merges of the index trees.
+// Every commit waits for the merges of the index trees. Default: no.
 TRELVIK_EXPORT void archive_set_flush_on_commit(archive* ar, bool flush);
-// Is added to the wall clock wherever the archive reads it.
+// Is added to the wall clock wherever the archive reads it. Default: 0. For tests.
 TRELVIK_EXPORT void archive_set_time_shift(archive* ar, int64_t ms);
-// Is stored, and changes nothing.
+// Has no effect.
 TRELVIK_EXPORT void archive_set_cold_storage(archive* ar, uint32_t lower_days, uint32_t upper_days);
-// Reads on in pages whose checksum is wrong. Damaged bytes of a stream are still AR_ERR_CORRUPTED.
+// Tries to use index pages in spite of a wrong checksum. They may still be unreadable, or tell of
+// wrong names and sizes without an error; damaged bytes of a stream stay AR_ERR_CORRUPTED. Default:
+// no. For a last look into a damaged archive, opened read-only.
 TRELVIK_EXPORT void archive_io_set_ignore_crc_errors(archive* ar, bool ignore);
-// How long a network share that has failed is tried again.
+// How long a network share that has failed is tried again. Default: 0, for once. Set some minutes
+// for a backup that nobody watches.
 TRELVIK_EXPORT void archive_io_set_reopen_timeout(archive* ar, uint32_t ms);
-// Bytes a second, or the share of the time that is spent writing; 0 for no limit.
+// Bytes a second, or the share of the time that is spent writing; 0, the default, for no limit. Of
+// the two for writing the last one counts. Set them where others need the disk or the line.
 TRELVIK_EXPORT void archive_set_read_rate_limit(archive* ar, uint32_t rate);
 TRELVIK_EXPORT void archive_set_write_rate_limit(archive* ar, uint32_t rate);
 TRELVIK_EXPORT void archive_set_write_rate_percent(archive* ar, uint32_t percent);
@@ -215,18 +237,22 @@ TRELVIK_EXPORT uint8_t archive_get_compr_from_str(std::string_view text);
 
 // All archives of the program together
 
-// Writers wait while all queues together hold half of this; UINT64_MAX for no limit.
+// Writers wait while all queues together hold half of this; UINT64_MAX, the default, for no limit
+// but that of each queue.
 TRELVIK_EXPORT void archive_set_global_memory_limit(uint64_t bytes);
 
 // UINT64_MAX leaves a limit as it is.
 struct ar_memory_limits {
+  // What was read and written last. Default: a 64th of the machine's memory, at least 32 MiB, and
+  // it does fill up. 16 MiB are enough for plain backups and restores; more helps who reads the
+  // same items again, or works on several archives at once.
   uint64_t page_cache = UINT64_MAX;
   uint64_t decommit = UINT64_MAX;  // Has no effect: the cache never decommits.
   uint64_t memory = UINT64_MAX;    // As `archive_set_global_memory_limit`.
 };
 TRELVIK_EXPORT void archive_set_memory_limits(const ar_memory_limits& limits);
 
-// Whether freed pages leave the cache at once. They do, by default.
+// Whether freed pages leave the cache at once. Default: yes.
 TRELVIK_EXPORT void archive_cache_set_invalidate_unused(bool invalidate);
 
 // Logs how many archives and items are open, and what their queues hold.

@@ -79,6 +79,7 @@ struct ar_encr_engine {
 
 TRELVIK_EXPORT const ar_encr_engine* get_openssl_engine();
 
-// From now on the whole process wraps keys under passwords with 2^`exponent` rounds: 10 to 24, at
-// first 18. A wrapped key remembers its own.
+// From now on the whole process wraps keys under passwords with 2^`exponent` rounds, 10 to 24. A
+// wrapped key remembers its own. Default: 18. Each step more doubles what a guess costs, and each
+// opening. Lower it for tests alone.
 TRELVIK_EXPORT void archive_set_pbkdf2_iter_log2(int exponent);

@@ -61,6 +61,9 @@ TRELVIK_EXPORT int archive_encr_use_priv_key(archive* ar, const char* pem, const
 // Makes a new key for the data written from now on and stores it for each public key of the text;
 // no password opens it. Each of them must hold the key before it (AR_ERR_PASSWORD_REQUIRED).
 // Further calls on this archive object store the same new key for further public keys.
+//
+// Whoever can write to the storage can store a data key of his own for a public key that he knows,
+// and the next backup would use that. So call this after each open, before you write.
 TRELVIK_EXPORT int archive_encr_use_pub_keys(archive* ar, const char* pem);
 
 // Gives an archive that was just created, and not committed yet, the algorithm and the wrapped keys

@@ -41,21 +41,27 @@ TRELVIK_EXPORT int ar_io_open_orvel_file(const std::string& host, const ar_io_or
                                          const std::string& path, uint32_t flags, ar_io_file** file,
                                          ar_error* error);
 
-// Open a handle that holds a reference to `client`. A directory is not looked for on the service;
-// only its path is checked.
+// Open a handle that holds a reference to `client`, for which all of client.h and auth.h is open,
+// such as a file of authorities. A directory is not looked for on the service; only its path is
+// checked.
 TRELVIK_EXPORT int ar_io_open_orvel_dir_cl(orvel_client* client, const std::string& path,
                                            ar_io_dir** dir, ar_error* error);
 TRELVIK_EXPORT int ar_io_open_orvel_file_cl(orvel_client* client, const std::string& path,
                                             uint32_t flags, ar_io_file** file, ar_error* error);
 
-// Milliseconds by kind of operation. 0, and 2^31 or more, set no deadline.
+// How long one call may take, in milliseconds, by kind of operation. Until then the client connects
+// and tries again by itself, so these tell how long an outage an archive survives: raise reading
+// and writing for a backup that nobody watches. Lower the opening where somebody waits for the
+// answer; but a writer that was killed keeps its lock for up to a minute, which the next one then
+// does not wait out. 0, and 2^31 or more, set no deadline.
 enum ar_io_orvel_operation {
-  AR_ORVEL_OPEN,      // Also `lock`.
-  AR_ORVEL_READ,      // `pread`.
-  AR_ORVEL_WRITE,     // Also `sync`, `trunc` and `punch_holes`.
-  AR_ORVEL_METADATA,  // `stat`, and what a directory does.
-  AR_ORVEL_CLOSE,
+  AR_ORVEL_OPEN,      // Two minutes by default. Also `lock`.
+  AR_ORVEL_READ,      // Two minutes. `pread`.
+  AR_ORVEL_WRITE,     // Ten minutes. Also `sync`, `trunc` and `punch_holes`.
+  AR_ORVEL_METADATA,  // One minute. `stat`, and what a directory does.
+  AR_ORVEL_CLOSE,     // A minute and a half.
 };
+// By kind; the last one is not used.
 using ar_io_orvel_timeouts = std::array<uint32_t, 6>;
 
 // A handle that takes an open file over. Null `timeouts` are the defaults.

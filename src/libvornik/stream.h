@@ -21,7 +21,8 @@ TRELVIK_EXPORT int archive_item_get_write_stream(ar_item* item, uint8_t stream_i
 // AR_ERR_INVALID_PARAMS.
 TRELVIK_EXPORT int archive_item_get_read_stream(ar_item* item, uint8_t stream_id,
                                                 ar_stream** stream);
-// Frees the handle in any case, and gives the archive's write error.
+// Frees the handle in any case, and gives the archive's write error. It does not wait for others:
+// no call on this handle may be under way, and every join of its reads must have ended.
 TRELVIK_EXPORT int archive_stream_close(ar_stream* stream);
 
 // These never wait.
@@ -68,8 +69,8 @@ TRELVIK_EXPORT int archive_stream_read_simple(ar_stream* stream, uint64_t offset
 TRELVIK_EXPORT int archive_item_read_simple(ar_item* item, uint8_t stream_id, uint64_t offset,
                                             void* buffer, uint32_t length);
 
-// A read under way. It ends before its stream is closed; destroying it, in a coroutine, waits
-// until nothing writes to the buffer any more.
+// A read under way. Join or destroy it before you close its stream; destroying it, in a coroutine,
+// waits until nothing writes to the buffer any more.
 struct ar_read_join {
   struct jobs;
   std::shared_ptr<jobs> running;

@@ -89,12 +89,54 @@ class Installed(unittest.TestCase):
         run("cmake", "--build", build, "--target", name)
         return build / name
 
+    def archive(self, what, folder, *store, password="right"):
+        return run(self.folder / "examples/archive", what, folder, *store,
+                   env=os.environ | {"ARCHIVE_PASSWORD": password})
+
+    def back_up_and_restore(self, *store):
+        files = self.folder / f"files of {len(store)}"
+        names = "notes", "photos/back\\slash", "photos/empty", "deleted"
+        contents = dict(zip(names, (b"text", os.urandom(3_000_000), b"", b"old")))
+        for name, content in contents.items():
+            (files / name).parent.mkdir(parents=True, exist_ok=True)
+            (files / name).write_bytes(content)
+        self.archive("backup", files, *store)
+        (files / "deleted").unlink()
+        (files / "notes").chmod(0o640)
+        os.utime(files / "photos/back\\slash", (1, 1))
+        self.archive("backup", files, *store)
+        self.archive("verify", files, *store)
+        self.archive("prune", files, *store)
+
+        restored = self.folder / f"restored of {len(store)}"
+        self.archive("restore", restored, *store)
+        found = {str(each.relative_to(restored)): each.read_bytes()
+                 for each in restored.rglob("*") if each.is_file()}
+        self.assertEqual(found, {name: contents[name] for name in names[:3]})
+        self.assertEqual((restored / "notes").stat().st_mode & 0o777, 0o640)
+        self.assertEqual((restored / "photos/back\\slash").stat().st_mtime, 1)
+
     def test_the_archive_example(self):
-        command = self.build_example("archive"), self.folder
-        right, wrong = (os.environ | {"ARCHIVE_PASSWORD": each} for each in ("right", "wrong"))
-        run(*command, env=right)
-        self.assertRaisesRegex(AssertionError, "(?i)password", run, *command, env=wrong)
-        self.assertEqual(run(*command, env=right), "home/note: note 1\nhome/note: note 2\n")
+        self.build_example("archive")
+        store = self.folder / "store"
+        store.mkdir()
+        self.back_up_and_restore(store)
+        self.assertLess((store / "files.qmrf").stat().st_size, 3_500_000, "bytes were stored twice")
+        for password, folder, why in (("wrong", store, "Password"),
+                                      ("right", self.folder, "files.qmrf No such file")):
+            with self.assertRaisesRegex(AssertionError, why):
+                self.archive("verify", self.folder, folder, password=password)
+        with self.assertRaisesRegex(AssertionError, "absent: Not a directory"):
+            self.archive("backup", self.folder / "absent", store)
+
+    def test_the_archive_example_on_the_service(self):
+        self.build_example("archive")
+        with Service({"https_port": 0}) as service:
+            where = service.describe()
+            gateway = where["gateway"]["host_port"], service.client_certificate()["pem"]
+            self.back_up_and_restore(*gateway, where["authority"])
+            with self.assertRaisesRegex(AssertionError, "certificate could not be verified"):
+                self.archive("verify", self.folder, *gateway, service.stranger_authority())
 
     def test_the_storage_client_example(self):
         with Service({"https_port": 0}) as service:

@@ -285,4 +285,79 @@ CO_TEST(Encryption, ACopiedSetUpOpensWithTheSourcesPasswords) {
   EXPECT_EQ(archive_copy_encr_setup(late, source), AR_ERR_INVALID_PARAMS);
 }
 
+// Whoever can write to the storage can store a key of his own for a public key that he has seen.
+struct Planted {
+  static inline std::vector<uint8_t> key;  // Wrapped under the intruder's password.
+  static inline std::string seen;          // What was encrypted under it.
+
+  static const ar_encr_engine* IntrudersEngine() {
+    static ar_encr_engine engine = *get_openssl_engine();
+    engine.generate_key = [](uint32_t ar_id, ar_encr_key** made, uint8_t alg) {
+      const int result = get_openssl_engine()->generate_key(ar_id, made, alg);
+      return result < 0 ? result : get_openssl_engine()->wrap_key(ar_id, *made, &key, "intruder's");
+    };
+    return &engine;
+  }
+
+  static const ar_encr_engine* OwnersEngine() {
+    static ar_encr_engine engine = *get_openssl_engine();
+    engine.encrypt = [](uint32_t ar_id, ar_encr_key* used, void* to, const void* from,
+                        uint32_t size) {
+      const ar_encr_engine& openssl = *get_openssl_engine();
+      ar_encr_key* planted = nullptr;
+      EXPECT_GE(openssl.unwrap_key(ar_id, &planted, key, "intruder's"), 0);
+      if (openssl.keys_equal(used, planted)) seen.append(static_cast<const char*>(from), size);
+      openssl.free_key(planted);
+      return openssl.encrypt(ar_id, used, to, from, size);
+    };
+    return &engine;
+  }
+};
+
+CO_TEST(Encryption, ANewKeyKeepsContentsFromWhoeverHasPlantedOne) {
+  const KeyPair pair;
+  const Contents later = {{"later name", Text(100'000, 2)}};
+  for (const bool replaced : {false, true}) {
+    for (const bool rotate : {false, true}) {
+      SCOPED_TRACE(replaced ? "the whole archive is the intruder's" : "one key is");
+      TestStorage storage;
+      if (!replaced) {
+        TestArchive ar(storage);
+        Encrypt(ar);
+        ASSERT_EQ(archive_encr_set_pub_keys(ar, pair.public_pem.c_str()), 0);
+        BackUp(ar, kSecrets);
+      }
+      {
+        TestArchive ar(storage);
+        archive_encr_set_engine(ar, Planted::IntrudersEngine());
+        if (replaced) {
+          ASSERT_EQ(archive_encr_set_alg(ar, AR_ENCR_AES_256_GCM), 0);
+          ASSERT_EQ(archive_encr_set_pub_keys(ar, pair.public_pem.c_str()), 0);
+        } else {
+          ASSERT_EQ(archive_encr_use_pub_keys(ar, pair.public_pem.c_str()), 0);
+        }
+        ASSERT_EQ(archive_commit(ar), 0);
+      }
+      Planted::seen.clear();
+      {
+        TestArchive ar(storage, AR_MODE_APPEND);
+        ASSERT_EQ(archive_set_compr_lvl(ar, AR_COMPR_NONE), 0);
+        archive_encr_set_engine(ar, Planted::OwnersEngine());
+        ASSERT_EQ(archive_encr_use_priv_key(ar, pair.private_pem.c_str(), nullptr), 0);
+        if (rotate) {
+          ASSERT_EQ(archive_encr_use_pub_keys(ar, pair.public_pem.c_str()), 0);
+        }
+        BackUp(ar, later);
+      }
+      EXPECT_EQ(Planted::seen.find("of the text") == std::string::npos, rotate);
+      EXPECT_EQ(Planted::seen.find("later name") == std::string::npos, !replaced);
+
+      EmptyPageCache();
+      TestArchive ar = Reader(storage);
+      ASSERT_EQ(archive_encr_use_priv_key(ar, pair.private_pem.c_str(), nullptr), 0);
+      EXPECT_EQ(Shown(ar), later);
+    }
+  }
+}
+
 }  // namespace
