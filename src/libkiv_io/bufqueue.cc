@@ -19,7 +19,7 @@ constexpr std::size_t kBlockSize = 64 * 1024;
 
 // Counts bytes that are about to be added.
 void grow(bufqueue& queue, std::size_t size) {
-  KIV_ASSERT(!queue.is_shut_down && size <= UINT32_MAX - queue.size);
+  KIV_ASSERT(size <= UINT32_MAX - queue.size);
   queue.size += size;
 }
 
@@ -107,11 +107,6 @@ void bufqueue_printf(bufqueue& queue, const char* format, ...) {
   bufqueue_put_copy(queue, text.data(), text.size());
 }
 
-void bufqueue_put_owned(bufqueue& queue, std::unique_ptr<std::byte[]> buffer, std::size_t size) {
-  const std::byte* data = buffer.get();
-  bufqueue_put_shared(queue, std::shared_ptr<std::byte[]>(std::move(buffer)), data, size);
-}
-
 void bufqueue_put_shared(bufqueue& queue, std::shared_ptr<const void> owner, const void* data,
                          std::size_t size) {
   if (size == 0) return;
@@ -197,10 +192,4 @@ std::uint32_t bufqueue_crc32(const bufqueue& queue, std::size_t offset, std::siz
     return true;
   });
   return crc;
-}
-
-void bufqueue_shutdown(bufqueue& queue) {
-  queue.is_shut_down = true;
-  announce_data(queue);
-  if (queue.write_space) queue.write_space();
 }

@@ -40,7 +40,6 @@ struct bufqueue {
   };
   std::list<segment> segments;
   std::uint32_t size = 0;
-  bool is_shut_down = false;
 };
 
 inline std::uint32_t bufqueue_get_size(const bufqueue& queue) { return queue.size; }
@@ -55,9 +54,6 @@ TRELVIK_EXPORT void bufqueue_put_copy(bufqueue& queue, const void* data, std::si
 // Appends formatted text, without a terminating zero.
 [[gnu::format(printf, 2, 3)]] TRELVIK_EXPORT void bufqueue_printf(bufqueue& queue,
                                                                   const char* format, ...);
-// Appends a buffer as a segment of its own, and frees it when its last byte has gone.
-TRELVIK_EXPORT void bufqueue_put_owned(bufqueue& queue, std::unique_ptr<std::byte[]> buffer,
-                                       std::size_t size);
 // Appends memory as a segment of its own, and holds `owner` until its last byte has gone.
 TRELVIK_EXPORT void bufqueue_put_shared(bufqueue& queue, std::shared_ptr<const void> owner,
                                         const void* data, std::size_t size);
@@ -95,8 +91,3 @@ TRELVIK_EXPORT std::uint32_t bufqueue_copy_range(const bufqueue& queue, std::siz
 // `kiv_crc32` of a range that lies inside the queue.
 TRELVIK_EXPORT std::uint32_t bufqueue_crc32(const bufqueue& queue, std::size_t offset,
                                             std::size_t size);
-
-// Closes the queue to further data (adding is fatal then) and calls both notifications. What it
-// holds can still be removed.
-TRELVIK_EXPORT void bufqueue_shutdown(bufqueue& queue);
-inline bool bufqueue_is_shutdown(const bufqueue& queue) { return queue.is_shut_down; }

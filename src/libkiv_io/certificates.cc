@@ -62,11 +62,6 @@ int kiv_ssl_cert_from_der(const void* der, std::size_t size, kiv_ssl_cert_ptr& c
   return deliver(d2i_X509(nullptr, &bytes, static_cast<long>(size)), certificate);
 }
 
-int kiv_ssl_key_from_der(const void* der, std::size_t size, kiv_ssl_key_ptr& key) {
-  const auto* bytes = static_cast<const unsigned char*>(der);
-  return deliver(d2i_AutoPrivateKey(nullptr, &bytes, static_cast<long>(size)), key);
-}
-
 int kiv_ssl_cert_from_pem(std::string_view pem, kiv_ssl_cert_ptr& certificate) {
   return deliver(read_certificate(open_text(pem)), certificate);
 }

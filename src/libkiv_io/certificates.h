@@ -25,7 +25,6 @@ using kiv_ssl_trust_ptr = std::unique_ptr<x509_store_st, kiv_ssl_deleter>;
 
 TRELVIK_EXPORT int kiv_ssl_cert_from_der(const void* der, std::size_t size,
                                          kiv_ssl_cert_ptr& certificate);
-TRELVIK_EXPORT int kiv_ssl_key_from_der(const void* der, std::size_t size, kiv_ssl_key_ptr& key);
 
 // The first certificate, or the first key, of a PEM text that may hold both in any order.
 TRELVIK_EXPORT int kiv_ssl_cert_from_pem(std::string_view pem, kiv_ssl_cert_ptr& certificate);

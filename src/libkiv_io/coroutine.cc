@@ -55,10 +55,6 @@ kiv_sys_result kiv_co_join_timeout(const kiv_co_ref& coroutine, std::uint32_t ms
   return await_end(coroutine, {.ms = ms});
 }
 
-kiv_sys_result kiv_co_join_cancelable(const kiv_co_ref& coroutine) {
-  return await_end(coroutine, {.cancelable = true});
-}
-
 void kiv_co_schedule() {
   kiv_coroutine& self = kiv::running();
   kiv::loop().scheduler.make_ready(self);

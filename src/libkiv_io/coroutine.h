@@ -48,7 +48,6 @@ TRELVIK_EXPORT bool kiv_co_is_done(const kiv_co_ref& coroutine);
 TRELVIK_EXPORT int kiv_co_join(const kiv_co_ref& coroutine);
 // After KIV_OK, `kiv_co_join` gives the result without waiting.
 TRELVIK_EXPORT kiv_sys_result kiv_co_join_timeout(const kiv_co_ref& coroutine, std::uint32_t ms);
-TRELVIK_EXPORT kiv_sys_result kiv_co_join_cancelable(const kiv_co_ref& coroutine);
 
 // Lets every other ready coroutine run first.
 TRELVIK_EXPORT void kiv_co_schedule();

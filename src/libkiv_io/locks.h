@@ -21,7 +21,6 @@ struct TRELVIK_EXPORT kiv_co_mutex {
 };
 
 inline void kiv_co_mutex_lock(kiv_co_mutex& mutex) { mutex.lock(); }
-inline bool kiv_co_mutex_trylock(kiv_co_mutex& mutex) { return mutex.try_lock(); }
 inline void kiv_co_mutex_unlock(kiv_co_mutex& mutex) { mutex.unlock(); }
 // The mutex is held only after KIV_OK; guard it then with `std::adopt_lock`.
 TRELVIK_EXPORT kiv_sys_result kiv_co_mutex_lock_cancelable(kiv_co_mutex& mutex);

@@ -22,7 +22,7 @@ CO_TEST(Locks, AMutexPassesToItsFirstWaiterPastOneThatGaveUp) {
   settle();
   kiv_context_cancel(context.get());
   mutex.unlock();
-  EXPECT_FALSE(kiv_co_mutex_trylock(mutex));
+  EXPECT_FALSE(mutex.try_lock());
   settle();
   EXPECT_EQ(order, "ab");
   EXPECT_FALSE(kiv_co_mutex_is_locked(mutex));

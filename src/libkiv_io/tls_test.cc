@@ -328,20 +328,19 @@ CO_TEST(Certificates, AreReadFromPemAndDerAndNeverAskForAPassword) {
   };
   kiv_ssl_cert_ptr certificate;
   kiv_ssl_key_ptr key;
-  const auto expect_the_clients = [&] {
-    ASSERT_TRUE(certificate && key);
+  const auto expect_the_clients_certificate = [&] {
+    ASSERT_TRUE(certificate);
     EXPECT_EQ(X509_cmp(std::exchange(certificate, {}).get(), identities.certificate.get()), 0);
-    EXPECT_EQ(EVP_PKEY_eq(std::exchange(key, {}).get(), identities.key.get()), 1);
   };
   const std::string pem = openssl("x509") + openssl("pkey");
   EXPECT_EQ(kiv_ssl_cert_from_pem(pem, certificate), 0);
+  expect_the_clients_certificate();
   EXPECT_EQ(kiv_ssl_key_from_pem(pem, key), 0);
-  expect_the_clients();
+  ASSERT_TRUE(key);
+  EXPECT_EQ(EVP_PKEY_eq(key.get(), identities.key.get()), 1);
   const std::string certificate_der = openssl("x509 -outform DER");
-  const std::string key_der = openssl("pkey -outform DER");
   EXPECT_EQ(kiv_ssl_cert_from_der(certificate_der.data(), certificate_der.size(), certificate), 0);
-  EXPECT_EQ(kiv_ssl_key_from_der(key_der.data(), key_der.size(), key), 0);
-  expect_the_clients();
+  expect_the_clients_certificate();
 
   EXPECT_EQ(kiv_ssl_cert_from_der(certificate_der.data(), 100, certificate),
             -KIV_ERR_INVALID_PARAMS);

@@ -12,14 +12,6 @@ kiv_sys_result sleep_on(kiv_co_waitqueue& queue, std::uint32_t ms, bool cancelab
   return result;
 }
 
-// False if the coroutine's sleep had ended already and it only has not run yet.
-bool dequeue_and_wake(kiv_coroutine& coroutine) {
-  cd_list_del_init(&coroutine.queue_link);
-  const bool was_waiting = coroutine.wait != nullptr;
-  kiv_co_wakeup(coroutine);
-  return was_waiting;
-}
-
 kiv_sys_result await_signal(kiv_co_event& event, const kiv::Wait& wait) {
   return event.signaled ? KIV_OK : kiv::suspend(&event.waiters, wait);
 }
@@ -42,15 +34,10 @@ kiv_sys_result kiv_co_io_wait_cancelable_wq(kiv_co_waitqueue& queue, std::uint32
   return sleep_on(queue, ms, /*cancelable=*/true);
 }
 
-void kiv_co_waitqueue_wakeup(kiv_co_waitqueue& queue) {
-  for (kiv_coroutine& waiter : cd_list_items(&queue.waiters, &kiv_coroutine::queue_link)) {
-    if (dequeue_and_wake(waiter)) return;
-  }
-}
-
 void kiv_co_waitqueue_wakeup_all(kiv_co_waitqueue& queue) {
   for (kiv_coroutine& waiter : cd_list_items(&queue.waiters, &kiv_coroutine::queue_link)) {
-    dequeue_and_wake(waiter);
+    cd_list_del_init(&waiter.queue_link);
+    kiv_co_wakeup(waiter);
   }
 }
 
@@ -85,8 +72,4 @@ void kiv_co_waitgroup_wait(kiv_co_waitgroup& group) { static_cast<void>(await_ze
 
 kiv_sys_result kiv_co_waitgroup_wait_timeout(kiv_co_waitgroup& group, std::uint32_t ms) {
   return await_zero(group, {.ms = ms});
-}
-
-kiv_sys_result kiv_co_waitgroup_wait_cancelable(kiv_co_waitgroup& group) {
-  return await_zero(group, {.cancelable = true});
 }

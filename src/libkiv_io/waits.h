@@ -29,8 +29,6 @@ TRELVIK_EXPORT kiv_sys_result kiv_co_io_wait_wq(kiv_co_waitqueue& queue, std::ui
 TRELVIK_EXPORT kiv_sys_result kiv_co_io_wait_cancelable_wq(kiv_co_waitqueue& queue,
                                                            std::uint32_t ms = KIV_NO_TIMEOUT);
 
-// Wakes the coroutine that has waited longest, if any.
-TRELVIK_EXPORT void kiv_co_waitqueue_wakeup(kiv_co_waitqueue& queue);
 // Wakes those that wait now, in order, and leaves the queue empty.
 TRELVIK_EXPORT void kiv_co_waitqueue_wakeup_all(kiv_co_waitqueue& queue);
 
@@ -67,4 +65,3 @@ inline void kiv_co_waitgroup_done(kiv_co_waitgroup& group) { kiv_co_waitgroup_ad
 TRELVIK_EXPORT void kiv_co_waitgroup_wait(kiv_co_waitgroup& group);
 TRELVIK_EXPORT kiv_sys_result kiv_co_waitgroup_wait_timeout(kiv_co_waitgroup& group,
                                                             std::uint32_t ms);
-TRELVIK_EXPORT kiv_sys_result kiv_co_waitgroup_wait_cancelable(kiv_co_waitgroup& group);

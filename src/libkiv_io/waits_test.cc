@@ -8,7 +8,7 @@ namespace {
 struct Primitive {
   const char* name;
   std::function<kiv_sys_result(std::uint32_t)> timed;
-  std::function<kiv_sys_result()> cancelable;
+  std::function<kiv_sys_result()> cancelable;  // Not all have one.
   std::function<void()> release;
 };
 
@@ -21,23 +21,23 @@ CO_TEST(Waits, TimedOnesIgnoreTheContextAndCancellableOnesObeyIt) {
   const Primitive primitives[] = {
       {"queue", [&](auto ms) { return kiv_co_io_wait_wq(queue, ms); },
        [&] { return kiv_co_io_wait_cancelable_wq(queue); },
-       [&] { kiv_co_waitqueue_wakeup(queue); }},
+       [&] { kiv_co_waitqueue_wakeup_all(queue); }},
       {"event", [&](auto ms) { return kiv_co_event_wait_timeout(event, ms); },
        [&] { return kiv_co_event_wait_cancelable(event); }, [&] { kiv_co_event_signal(event); }},
-      {"group", [&](auto ms) { return kiv_co_waitgroup_wait_timeout(group, ms); },
-       [&] { return kiv_co_waitgroup_wait_cancelable(group); },
+      {"group", [&](auto ms) { return kiv_co_waitgroup_wait_timeout(group, ms); }, nullptr,
        [&] { kiv_co_waitgroup_done(group); }},
       {"semaphore", [&](auto ms) { return kiv_co_sem_get_timeout(semaphore, ms); },
        [&] { return kiv_co_sem_get_cancelable(semaphore); }, [&] { kiv_co_sem_put(semaphore); }},
-      {"join", [&](auto ms) { return kiv_co_join_timeout(sleeper, ms); },
-       [&] { return kiv_co_join_cancelable(sleeper); }, [&] { kiv_co_wakeup(*sleeper); }},
+      {"join", [&](auto ms) { return kiv_co_join_timeout(sleeper, ms); }, nullptr,
+       [&] { kiv_co_wakeup(*sleeper); }},
   };
   for (const Primitive& primitive : primitives) {
     const kiv_context_ref context = kiv_context_alloc(nullptr);
     const kiv_co_ctx_scope scope(context.get());
     spawn([&] { kiv_context_cancel(context.get()); });
-    EXPECT_EQ(primitive.cancelable(), KIV_CANCELED) << primitive.name;
-    EXPECT_EQ(primitive.cancelable(), KIV_CANCELED) << primitive.name;
+    for (int i = 0; i < 2 && primitive.cancelable; ++i) {
+      EXPECT_EQ(primitive.cancelable(), KIV_CANCELED) << primitive.name;
+    }
     EXPECT_EQ(primitive.timed(1), KIV_TIMED_OUT) << primitive.name;
     spawn(primitive.release);
     EXPECT_EQ(primitive.timed(KIV_NO_TIMEOUT), KIV_OK) << primitive.name;
@@ -47,7 +47,7 @@ CO_TEST(Waits, TimedOnesIgnoreTheContextAndCancellableOnesObeyIt) {
   EXPECT_TRUE(kiv_co_waitqueue_empty(queue));
 }
 
-CO_TEST(Waits, AQueueWakesThoseWaitingNowAndWastesNoWakeupOnOneThatGaveUp) {
+CO_TEST(Waits, AQueueWakesThoseWaitingNowPastOneThatGaveUp) {
   kiv_co_waitqueue queue;
   const kiv_context_ref context = kiv_context_alloc(nullptr);
   std::string order;
@@ -62,14 +62,12 @@ CO_TEST(Waits, AQueueWakesThoseWaitingNowAndWastesNoWakeupOnOneThatGaveUp) {
   }
   settle();
   kiv_context_cancel(context.get());
-  kiv_co_waitqueue_wakeup(queue);
-  settle();
-  EXPECT_EQ(order, "a");
   kiv_co_waitqueue_wakeup_all(queue);
   settle();
-  EXPECT_EQ(order, "aba");
+  EXPECT_EQ(order, "ab");
   kiv_co_waitqueue_wakeup_all(queue);
   settle();
+  EXPECT_EQ(order, "abab");
 }
 
 CO_TEST(Waits, ACancellationAfterTheGrantTakesNothingBackAndEndsNoLaterWait) {

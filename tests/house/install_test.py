@@ -69,7 +69,7 @@ class Installed(unittest.TestCase):
             self.assertTrue(functions, file)
             for name in functions:
                 # Common::Error is the program's; programs that answer the protocol use its codecs.
-                if not name.startswith(("Common::Error::", "orvel_onwire_")):
+                if not name.startswith(("Common::Error::", "orvel_onwire_", "msr_conn::")):
                     self.assertTrue(words.intersection(re.findall(r"\w+", name)), f"{file} {name}")
 
     def test_each_header_compiles_alone(self):

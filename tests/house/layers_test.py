@@ -10,8 +10,14 @@ from pathlib import Path, PurePath
 SOURCES = Path(__file__).parents[2] / "src"
 # libplinth defines the type identity of Common::Error, so it sees that corner of core.
 EXCEPTIONS = {"plinth": ["core"]}
-# The wire codecs are also for programs that pass the protocol's messages on, or answer them.
-EXPORTED = ["liborvel_client/v1/codec.h", "liborvel_client/v2/admin/codec.h"]
+# The wire codecs, and the connection that they work on, are also for programs that pass the
+# protocol's messages on, or answer them.
+EXPORTED = [
+    "liborvel_client/connect/handshake.h",
+    "liborvel_client/session/connection.h",
+    "liborvel_client/v1/codec.h",
+    "liborvel_client/v2/admin/codec.h",
+]
 TOP = PurePath(".")
 
 

@@ -7,6 +7,7 @@
 
 #include "liborvel_client/identity/secret_text.h"
 #include "liborvel_client/records/parties.h"
+#include "platform/export.h"
 
 // What a client says about itself. The meaning of the numbered bits is the gateway's.
 struct orvel_handshake_flags {
@@ -37,9 +38,10 @@ struct orvel_handshake_req {
 };
 
 // The client's side. A refusal of the handshake or the token is returned as its runtime number.
-int orvel_onwire_v1req_send_handshake(msr_conn& conn, const orvel_handshake_req& request);
-int orvel_onwire_v1resp_recv_handshake(msr_conn& conn, orvel_srv_info& answer);
+TRELVIK_EXPORT int orvel_onwire_v1req_send_handshake(msr_conn& conn,
+                                                     const orvel_handshake_req& request);
+TRELVIK_EXPORT int orvel_onwire_v1resp_recv_handshake(msr_conn& conn, orvel_srv_info& answer);
 
 // The gateway's side, which has read the function id already.
-int orvel_onwire_v1req_recv_handshake(msr_conn& conn, orvel_handshake_req& request);
-int orvel_onwire_v1resp_send_handshake(msr_conn& conn, const orvel_srv_info& answer);
+TRELVIK_EXPORT int orvel_onwire_v1req_recv_handshake(msr_conn& conn, orvel_handshake_req& request);
+TRELVIK_EXPORT int orvel_onwire_v1resp_send_handshake(msr_conn& conn, const orvel_srv_info& answer);

@@ -13,6 +13,7 @@
 #include "libkiv_io/list.h"
 #include "libkiv_io/poisoned.h"
 #include "libkiv_io/waits.h"
+#include "platform/export.h"
 
 struct msr_ereq;
 struct msr_session;
@@ -38,7 +39,7 @@ class silence_watch {
 };
 
 struct msr_conn : poisoned_when_freed {
-  msr_conn(kiv_co_file_ptr its_file, bool is_tls);
+  TRELVIK_EXPORT msr_conn(kiv_co_file_ptr its_file, bool is_tls);
 
   const unsigned did;  // The connection's number in the log.
   const msr_id conn_id;

@@ -182,16 +182,6 @@ int lsm_item_name_add_ex(lsm* map, const ar_item_key& key, const ar_streams_info
                  lsm_kv(lsm_alloc_item_meta_val(streams, user_value, notary_id)));
 }
 
-int lsm_item_name_add(lsm* map, const ar_item_info& info) {
-  const ar_item_key key{.name = info.name,
-                        .slice_id = info.slice_id,
-                        .type = info.type,
-                        .deleted = info.deleted,
-                        .completed = info.completed,
-                        .linked = info.linked};
-  return lsm_item_name_add_ex(map, key, info.streams, info.user_value, info.notary_id);
-}
-
 int lsm_item_name_add_deleted(lsm* map, ar_name name, uint32_t slice_id) {
   const ar_item_key key{.name = name, .slice_id = slice_id, .deleted = true, .completed = true};
   return lsm_item_name_add_ex(map, key, {{0, ar_stream_info{}}}, {}, 0);

@@ -47,7 +47,6 @@ void lsm_val2item_info(lsm_kv value, ar_item_info* info);
 // Adds the entry of a name in a slice, or replaces it.
 int lsm_item_name_add_ex(lsm* map, const ar_item_key& key, const ar_streams_info& streams,
                          const ar_user_value& user_value, uint64_t notary_id);
-int lsm_item_name_add(lsm* map, const ar_item_info& info);
 // Adds the entry that hides the name from that slice on.
 int lsm_item_name_add_deleted(lsm* map, ar_name name, uint32_t slice_id);
 // Takes the entry out of the map, so that an older one shows again.

@@ -4,6 +4,7 @@
 
 #include "libkiv_io/testing/captured_log.h"
 #include "libkiv_io/testing/co_test.h"
+#include "libvornik/testing/name_entry.h"
 #include "libvornik/testing/temp_engine.h"
 #include "libvornik/trees/merge.h"
 
@@ -38,7 +39,7 @@ CO_TEST(NameMap, GivesANamesVersionsNewestFirst) {
   ASSERT_EQ(lsm_item_name_add_deleted(map.get(), old.name, 9), 0);
   ASSERT_EQ(lsm_item_name_add_deleted(map.get(), "d/caf\xea", 5), 0);
   ASSERT_EQ(lsm_merge(*map, 0), 0);
-  ASSERT_EQ(lsm_item_name_add(map.get(), old), 0);  // Replaces, although its flags differ.
+  ASSERT_EQ(PutEntry(map.get(), old), 0);  // Replaces, although its flags differ.
 
   EXPECT_THAT(Versions(*map, old.name, 0, 9), ElementsAre(gone, old));
   EXPECT_THAT(Versions(*map, "d/\\caf\xe9", 3, 8), ElementsAre(old));

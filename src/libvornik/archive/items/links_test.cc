@@ -8,6 +8,7 @@
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/maps/name_map.h"
 #include "libvornik/testing/content.h"
+#include "libvornik/testing/name_entry.h"
 
 namespace {
 
@@ -135,7 +136,7 @@ CO_TEST(Links, ARenameLeavesTheOtherNamesAloneUnlessTheyChange) {
     ar_item_info info = Stored(ar, "c");
     info.type = 77;
     ar_transaction transaction(ar);
-    ASSERT_EQ(transaction.finish(lsm_item_name_add(ar->maps->items, info)), 0);
+    ASSERT_EQ(transaction.finish(PutEntry(ar->maps->items, info)), 0);
   };
   mark();
   ASSERT_EQ(archive_item_rename(ar, "a2", "a"), 0);

@@ -74,7 +74,6 @@ class ar_segments {
   void archive_process_delayed(uint8_t stream_id);
   void hand_on_all_shared();
 
-  bool in_memory(uint64_t segment_id) const { return in_memory_.contains(segment_id); }
   // 1 if it has copied from a segment in memory, 0 if the segment is not there, AR_ERR_CORRUPTED
   // for a range that passes its end.
   int ar_segment_for_write_read(uint64_t segment_id, uint32_t offset,

@@ -9,6 +9,7 @@
 #include "libvornik/statistics.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
+#include "libvornik/testing/name_entry.h"
 #include "libvornik/trees/lsm.h"
 
 namespace {
@@ -173,7 +174,7 @@ CO_TEST(Slices, AnUpgradeMarksTheLinkedNamesOfTheOpenOne) {
   for (const char* name : {"first", "second"}) {
     ar_item_info unmarked = InfoOf(ar, name);
     unmarked.linked = false;
-    ASSERT_EQ(lsm_item_name_add(ar->maps->items, unmarked), 0);
+    ASSERT_EQ(PutEntry(ar->maps->items, unmarked), 0);
   }
   ASSERT_EQ(ar.Close(), 0);
   ForgeLastCommit(storage.Path(ar.name),

@@ -108,7 +108,6 @@ const std::tm& DateTime::Fields() const {
 int DateTime::GetYear() const { return Fields().tm_year + kTmYearBase; }
 int DateTime::GetMonth() const { return Fields().tm_mon + 1; }
 int DateTime::GetDay() const { return Fields().tm_mday; }
-int DateTime::GetDayOfWeek() const { return Fields().tm_wday; }
 int DateTime::GetHour() const { return Fields().tm_hour; }
 int DateTime::GetMinute() const { return Fields().tm_min; }
 int DateTime::GetSecond() const { return Fields().tm_sec; }

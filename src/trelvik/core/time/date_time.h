@@ -38,7 +38,6 @@ class DateTime {
   int GetYear() const;
   int GetMonth() const;  // 1 to 12
   int GetDay() const;
-  int GetDayOfWeek() const;  // 0 is Sunday
   int GetHour() const;
   int GetMinute() const;
   int GetSecond() const;

@@ -3,8 +3,8 @@
 #include <memory>
 #include <utility>
 
+#include "trelvik/network/registration/connection.h"
 #include "trelvik/network/registration/registration_server.h"
-#include "trelvik/network/registration/rpc_connection.h"
 
 namespace OrvelStorage::RegServer {
 

@@ -2,9 +2,7 @@
 
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/network/registration/api.h"
-#include "trelvik/network/registration/connection_pool.h"
-#include "trelvik/network/registration/connection_with_retries.h"
-#include "trelvik/network/registration/ssl_connection.h"
+#include "trelvik/network/registration/connection.h"
 #include "trelvik/network/registration/utils.h"
 
 namespace OrvelStorage {

@@ -38,7 +38,7 @@ std::unique_ptr<RegistrationServer> ConnectToRegistrationServer(
     const Common::String& address, uint32_t port, const Network::HttpProxySettings& proxy,
     const std::string& ca_path);
 
-// The process keeps the connection of its last call for the next one (connection_pool.h), and with
+// The process keeps the connection of its last call for the next one (connection.h), and with
 // it the proxy's login. Who will not call again soon closes it.
 void CloseKeptRegistrationConnection();
 

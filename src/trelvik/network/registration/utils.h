@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "trelvik/core/error.h"
-#include "trelvik/network/registration/rpc_connection.h"
+#include "trelvik/network/registration/connection.h"
 
 namespace OrvelStorage::RegServer::Utils {
 

@@ -1,4 +1,4 @@
-#include "trelvik/config/credentials/processors.h"
+#include "trelvik/config/serialization/processors.h"
 
 const Serialization::ObscurerHolder& Serialization::GlobalObscurationProcessor() {
   static const auto* const holder = new ObscurerHolder(CreateBlowfishObscurer());

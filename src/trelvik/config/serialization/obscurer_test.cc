@@ -1,11 +1,11 @@
-#include "trelvik/config/credentials/obscurer.h"
+#include "trelvik/config/serialization/obscurer.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
 #include "tests/support/command.h"
-#include "trelvik/config/credentials/processors.h"
+#include "trelvik/config/serialization/processors.h"
 #include "trelvik/core/text/base64.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "trelvik/config/credentials/type_traits.h"
+#include "trelvik/config/serialization/type_traits.h"
 
 namespace Serialization {
 namespace {

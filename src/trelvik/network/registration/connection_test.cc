@@ -1,4 +1,4 @@
-#include "trelvik/network/registration/connection_pool.h"
+#include "trelvik/network/registration/connection.h"
 
 #include <gtest/gtest.h>
 

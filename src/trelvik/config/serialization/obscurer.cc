@@ -1,4 +1,4 @@
-#include "trelvik/config/credentials/obscurer.h"
+#include "trelvik/config/serialization/obscurer.h"
 
 // Stored texts need Blowfish, which OpenSSL 3 offers otherwise only through its legacy provider.
 #define OPENSSL_SUPPRESS_DEPRECATED

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "trelvik/config/credentials/obscurer.h"
+#include "trelvik/config/serialization/obscurer.h"
 #include "trelvik/core/non_copyable.h"
 #include "trelvik/core/threads/tls.h"
 
