@@ -13,6 +13,7 @@
 #include "tests/support/temp_dir.h"
 #include "trelvik/config/resources/temporary_directory.h"
 #include "trelvik/config/testing/module_builder.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file.h"
 #include "trelvik/file/file_error.h"
