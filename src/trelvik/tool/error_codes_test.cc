@@ -25,7 +25,7 @@
 
 // Here, where all rooms can be seen.
 TEST(ErrorCodes, KeepTheirValues) {
-#define CODE(value, name) EXPECT_EQ(name, Common::ErrorCode(value)) << std::hex << name.Value();
+#define CODE(value, name) EXPECT_EQ(name, Common::ErrorCode(value));
 #include "trelvik/core/testing/error_codes.inc"
 #undef CODE
   EXPECT_EQ(OrvelStorage::kBridgeErrorModule, 0x29B);

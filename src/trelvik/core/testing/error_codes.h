@@ -19,8 +19,7 @@ inline void PrintTo(ErrorCode code, std::ostream* out) {
 #include "trelvik/core/testing/error_codes.inc"
 #undef CODE
   }
-  *out << std::hex << std::showbase << "module " << GetModuleCode(code) << ", number " << std::dec
-       << GetErrorCode(code);
+  *out << "0x" << std::hex << code.Value() << std::dec;
 }
 
 }  // namespace Common
