@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "libkiv_io/error.h"
 #include "libkiv_io/process.h"
 
 namespace {
