@@ -196,9 +196,12 @@ std::string ReadPush(kiv_co_file& socket) {
 CO_TEST(Push, RefusesWrongSettings) {
   Exporter exporter;
   const std::pair<kiv_prometheus_push_params, int> cases[] = {
-      {{"127.0.0.1", "job", 1}, -29},   {{"127.0.0.1:9", "", 1}, -29},
-      {{"127.0.0.1:9", "a/b", 1}, -29}, {{"127.0.0.1:9", "a\r\n", 1}, -29},
-      {{"127.0.0.1:9", "job", 0}, -29}, {{"127.0.0.1:port", "job", 1}, -15}};
+      {{"127.0.0.1", "job", 1}, -KIV_ERR_INVALID},
+      {{"127.0.0.1:9", "", 1}, -KIV_ERR_INVALID},
+      {{"127.0.0.1:9", "a/b", 1}, -KIV_ERR_INVALID},
+      {{"127.0.0.1:9", "a\r\n", 1}, -KIV_ERR_INVALID},
+      {{"127.0.0.1:9", "job", 0}, -KIV_ERR_INVALID},
+      {{"127.0.0.1:port", "job", 1}, -KIV_ERR_RESOLVE}};
   for (const auto& [params, result] : cases)
     EXPECT_EQ(kiv_prometheus_start_push(&exporter, params), result) << params.address << params.job;
 }

@@ -33,10 +33,10 @@ CO_TEST(Credentials, TheSubjectGivesTheAccount) {
 CO_TEST(Credentials, MalformedSubjectsAreRefused) {
   for (const char* name : {"", "1234#user::x", "1234#us:er", "#user", "1234#",
                            "1#45678901234567890123456789012345678901234567890x"}) {
-    EXPECT_EQ(test_client().load(test_identity(name)), -30) << name;
+    EXPECT_EQ(test_client().load(test_identity(name)), -KIV_ERR_INVALID_PARAMS) << name;
   }
   for (const char* quota : {"abc", "@", "100,0.5", "100,nan", "100,inf"}) {
-    EXPECT_EQ(test_client().load(test_identity("1#a", quota)), -29) << quota;
+    EXPECT_EQ(test_client().load(test_identity("1#a", quota)), -KIV_ERR_INVALID) << quota;
   }
 }
 
@@ -63,8 +63,8 @@ CO_TEST(Credentials, ARenewalCannotChangeTheAccount) {
   test_client client;
   ASSERT_EQ(client.load(test_identity("1#a")), 0);
   const std::lock_guard renewing(client->renewal.mutex);
-  EXPECT_EQ(client.load(test_identity("1#b")), -30);
-  EXPECT_EQ(orvel_client_load_auth_from_pem_str(client, "no PEM"), -30);
+  EXPECT_EQ(client.load(test_identity("1#b")), -KIV_ERR_INVALID_PARAMS);
+  EXPECT_EQ(orvel_client_load_auth_from_pem_str(client, "no PEM"), -KIV_ERR_INVALID_PARAMS);
   EXPECT_EQ(orvel_client_get_homedir_url(client), "orvel://vuz/1#a");
   EXPECT_EQ(client.load(test_identity("1#a::")), 0);
 }
@@ -78,9 +78,9 @@ CO_TEST(Credentials, ADerKeyNeedsAKnownType) {
   test_client client;
   for (const int type : {0, 7})
     EXPECT_EQ(orvel_client_load_auth_from_der_blobs(client, cert, cert_size, key, key_size, type),
-              -30);
+              -KIV_ERR_INVALID_PARAMS);
   EXPECT_EQ(orvel_client_load_auth_from_der_blobs(client, cert, cert_size, key, key_size - 1, 6),
-            -30);
+            -KIV_ERR_INVALID_PARAMS);
   EXPECT_EQ(orvel_client_load_auth_from_der_blobs(client, cert, cert_size, key, key_size, 6), 0);
   OPENSSL_free(cert);
   OPENSSL_free(key);

@@ -14,7 +14,7 @@ TEST(RemoteApi, AnEmptySlotIsUnsupportedWithoutEnteringTheProcess) {
   ar_io_file file;
   ar_io_dir dir;
   ar_error error;
-  EXPECT_EQ(remote_file_pwrite(&file, 0, "x", 1, 0, &error), -38);
+  EXPECT_EQ(remote_file_pwrite(&file, 0, "x", 1, 0, &error), -KIV_ERR_NOT_SUPPORTED);
   EXPECT_EQ(error.code, 0);
   remote_dir_find_close(&dir, nullptr);
   remote_dir_put(nullptr);

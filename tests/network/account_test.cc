@@ -1,5 +1,7 @@
 #include "tests/network/service_test.h"
+#include "trelvik/file/file_error.h"
 #include "trelvik/network/account/account_server.h"
+#include "trelvik/network/account/errors.h"
 #include "trelvik/network/http/curl_transport.h"
 #include "trelvik/network/rest/server.h"
 
@@ -36,7 +38,7 @@ TEST(Account, AWrongPasswordAWrongKeyAndAnAbsentServerAreToldApart) {
   const auto server = Connect(service);
   EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)), Codes{});
   EXPECT_EQ(CodesOf(server->IsValidAccount({kAlice.UserName, u"wrong"})),
-            (Codes{0x40014, 0x01270003}));
+            (Codes{kFileAccessDenied, kBadCredentials}));
 
   service.Tell("configure", R"({"account_key": "another"})");
   EXPECT_TRUE(server->IsValidAccount(kAlice));
@@ -44,7 +46,8 @@ TEST(Account, AWrongPasswordAWrongKeyAndAnAbsentServerAreToldApart) {
   EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)), Codes{});
 
   service.Tell("stop");
-  EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)), (Codes{0x012700AE, 0x2470001, 0x2260007}));
+  EXPECT_EQ(CodesOf(server->IsValidAccount(kAlice)),
+            (Codes{kCannotConnectToServer, Http::kTransferFailed, Http::kCurlCannotConnect}));
 }
 
 TEST(Account, SubaccountsCanBeChangedAndReadBack) {
@@ -61,7 +64,8 @@ TEST(Account, SubaccountsCanBeChangedAndReadBack) {
   std::vector<Subaccount> all;
   ASSERT_EQ(CodesOf(account->GetAllSubaccounts(all)), Codes{});
   EXPECT_EQ(all.at(0).Desc.Name, u"a & b");
-  EXPECT_EQ(CodesOf(account->SetDesc(9, {})), (Codes{0x012700AA, 0x012700A1, 0x012700BD}));
+  EXPECT_EQ(CodesOf(account->SetDesc(9, {})),
+            (Codes{kCannotSetDescription, kSubaccountAbsent, kRequestFailed}));
 }
 
 TEST(Account, EveryOtherActionIsUnderstoodAndFailsUnderItsOwnCode) {
@@ -73,14 +77,14 @@ TEST(Account, EveryOtherActionIsUnderstoodAndFailsUnderItsOwnCode) {
   Common::String cipher;
   std::string token;
   const auto try_all = [&] {
-    return Codes{account->GetRedirect(1, host, port, cipher).Code().Value(),
-                 account->GetAccessToken(1, token).Code().Value(),
-                 account->StartMovingToCloud(1).Code().Value(),
-                 account->FinishMovingToCloud(1).Code().Value(),
-                 account->SetStorageSize(1, 0).Code().Value(),
-                 server->GetAccessToken(kAlice, token).Code().Value()};
+    return Codes{account->GetRedirect(1, host, port, cipher).Code(),
+                 account->GetAccessToken(1, token).Code(),
+                 account->StartMovingToCloud(1).Code(),
+                 account->FinishMovingToCloud(1).Code(),
+                 account->SetStorageSize(1, 0).Code(),
+                 server->GetAccessToken(kAlice, token).Code()};
   };
-  EXPECT_THAT(try_all(), testing::Each(0));
+  EXPECT_THAT(try_all(), testing::Each(Common::ErrorCode()));
   EXPECT_THAT(service.Requests(),
               testing::ElementsAre("GetRedirect", "GetMachineToken", "StartMovingToCloud",
                                    "FinishMovingToCloud", "UpdateStorageSize", "GetMachineToken"));
@@ -89,15 +93,15 @@ TEST(Account, EveryOtherActionIsUnderstoodAndFailsUnderItsOwnCode) {
   EXPECT_EQ(token, service.Account("token"));
 
   service.SetFaults(R"([{"code": "InternalError"}])");
-  EXPECT_EQ(try_all(),
-            (Codes{0x012700A7, 0x012700FA, 0x012700FB, 0x012700FC, 0x012700CD, 0x012700B9}));
+  EXPECT_EQ(try_all(), (Codes{kCannotGetRedirect, kCannotGetAccessToken, kCannotStartMovingToCloud,
+                              kCannotFinishMovingToCloud, kCannotSetStorageSize, kInternalError}));
 }
 
 TEST(Account, AListedInstanceIsOverItsQuota) {
   const std::string guid = "01234567-89ab-cdef-0123-456789abcdef";
   const Service service(R"({"accounts": {"alice": {"exceeded_instances": [")" + guid + "\"]}}}");
   EXPECT_EQ(CodesOf(Connect(service)->CheckQuota(kAlice, {Core::ToGuid(guid)}, "storage")),
-            Codes{0x012700D3});
+            Codes{kQuotaExceeded});
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <future>
 
 #include "tests/network/service_test.h"
+#include "trelvik/network/errors.h"
 #include "trelvik/network/sockets/connection_method.h"
 #include "trelvik/network/sockets/interruptible_socket.h"
 #include "trelvik/network/testing/listener.h"
@@ -38,7 +39,7 @@ TEST(ProxyConnection, TinyproxyOpensATunnelForTheRightLoginOnly) {
 
   proxy.Password = "wrong";
   const Common::Error refused = Tunnel(proxy, plain, stream);
-  EXPECT_EQ(CodesOf(refused), Codes{0x3043D});
+  EXPECT_EQ(CodesOf(refused), Codes{Network::kCannotConnect});
   EXPECT_EQ(TextOf(refused), "Failed to issue http proxy CONNECT to " + plain.Host);
 }
 
@@ -78,7 +79,8 @@ TEST(ProxyConnection, ASilentProxyCostsTheTimeOut) {
   const Service service(R"({"faults": [{"server": "proxy", "do": "silence"}]})");
   Stream stream;
   const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(CodesOf(Tunnel(service.Proxy(), service.Gateway(), stream, 300)), Codes{0x3043D});
+  EXPECT_EQ(CodesOf(Tunnel(service.Proxy(), service.Gateway(), stream, 300)),
+            Codes{Network::kCannotConnect});
   EXPECT_GE(std::chrono::steady_clock::now() - start, 300ms);
   EXPECT_EQ(stream, nullptr);
   EXPECT_EQ(TextOf(Tunnel(service.Proxy(), service.Gateway(), stream, 0)),
@@ -115,7 +117,7 @@ TEST(ProxyConnection, AHostCannotAddLinesToTheRequest) {
 TEST(ProxyConnection, TheProxyItselfMustBeFoundAndReached) {
   if (StandIn::RanInOwnNetwork()) return;
   EXPECT_EQ(CodesThrown([] { Network::MakeOverHttpProxyConnection({"proxy.invalid"}); }),
-            Codes{0x30067});
+            Codes{Network::kCannotResolveProxy});
   Stream stream;
   EXPECT_EQ(TextOf(Network::MakeOverHttpProxyConnection({"[::1]", 9})
                        ->ConnectTo("target", 1, kPatience, stream)),

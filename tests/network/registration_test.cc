@@ -1,12 +1,16 @@
 #include "tests/network/service_test.h"
 #include "tests/support/command.h"
 #include "tests/support/temp_dir.h"
+#include "trelvik/file/file_error.h"
 #include "trelvik/file/memory_file.h"
+#include "trelvik/network/registration/errors.h"
 #include "trelvik/network/registration/registration_server.h"
+#include "trelvik/network/registration/xml_rpc.h"
 
 namespace TestSupport {
 namespace {
 
+using namespace OrvelStorage::RegServer;
 using testing::HasSubstr;
 
 constexpr char kCreate[] = "registration.CreateAccountCertificates";
@@ -72,7 +76,7 @@ TEST(Registration, AnythingButTwoCertificatesIsRefusedWithoutARetry) {
                                   R"("certificate": "garbage")", R"("answer": {"result": "a"})"}) {
     service.SetFaults("[{" + fault + "}]");
     TwoFiles files;
-    EXPECT_EQ(CodesOf(files.Fill(service)), Codes{0x2720137}) << fault;
+    EXPECT_EQ(CodesOf(files.Fill(service)), Codes{kUnexpectedResponseFormat}) << fault;
     EXPECT_EQ(files.Text(0), "");
     EXPECT_EQ(service.Counter(kCreate), ++calls);
   }
@@ -82,17 +86,18 @@ TEST(Registration, AFileThatFailsGivesItsErrorAsTheCause) {
   const Service service;
   TwoFiles failed;
   failed.Files[1]->last_error = FileError(LINE_TAG, kFileAccessDenied);
-  EXPECT_EQ(CodesOf(failed.Fill(service)), (Codes{0x2720131, 0x40014}));
+  EXPECT_EQ(CodesOf(failed.Fill(service)), (Codes{kFileCreationFailed, kFileAccessDenied}));
   EXPECT_FALSE(failed.Files[1]->HasError());
 
   TwoFiles full;
   full.Files[0]->Seek(Common::MemoryFile::kMaxSize);
-  EXPECT_EQ(full.Fill(service).Code().Value(), 0x2720132u);
+  EXPECT_EQ(full.Fill(service).Code(), kFileSavingFailed);
 }
 
 TEST(Registration, ACallGetsTenAttemptsEachOverANewConnection) {
   const Service service(R"({"faults": [{"code": 22}]})");
-  EXPECT_EQ(CodesOf(Ask(service, service.Authority())), (Codes{0x2720136, 0x2720134}));
+  EXPECT_EQ(CodesOf(Ask(service, service.Authority())),
+            (Codes{kServerUnavailable, kCertificatesLimitExceeded}));
   EXPECT_EQ(service.Counter(kAsk), 10);
   EXPECT_EQ(service.Counter("registration.connections"), 10);
 
@@ -116,7 +121,7 @@ TEST(Registration, TheLastFailureTellsWhatWentWrong) {
   for (const auto& [fault, text] : cases) {
     service.SetFaults("[{" + fault + "}]");
     const Common::Error error = Ask(service, service.Authority());
-    EXPECT_EQ(CodesOf(error), (Codes{0x2720136, 0x2720133})) << fault;
+    EXPECT_EQ(CodesOf(error), (Codes{kServerUnavailable, kCallFailed})) << fault;
     EXPECT_THAT(TextOf(error.Cause()), HasSubstr(text));
   }
 }
@@ -126,7 +131,7 @@ TEST(Registration, AConnectionErrorNamesTheProxyButNotItsPassword) {
   Network::HttpProxySettings proxy = service.Proxy();
   proxy.Password = "wrong";
   const Common::Error cause = Ask(service, service.Authority(), proxy).Cause();
-  ASSERT_EQ(CodesOf(cause), Codes{0x2720133});
+  ASSERT_EQ(CodesOf(cause), Codes{kCallFailed});
   EXPECT_EQ(cause.Head()->GetFieldList(), "address,port,proxyAddress,proxyPort,$module");
   EXPECT_THAT(TextOf(cause), HasSubstr("407"));
 }
@@ -137,7 +142,7 @@ TEST(Registration, AnAddressBeyondAsciiIsTakenAsUtf8) {
   const auto server =
       OrvelStorage::ConnectToRegistrationServer(u"\u0131 x", 1, {}, service.Authority());
   const Common::Error cause = Thrown([&] { server->GetDatacenterAddress(""); }).Cause();
-  ASSERT_EQ(CodesOf(cause), Codes{0x2720133});
+  ASSERT_EQ(CodesOf(cause), Codes{kCallFailed});
   EXPECT_EQ(cause.Head()->GetAString("address"), "\xC4\xB1 x");
 }
 
@@ -154,9 +159,9 @@ TEST(Registration, TheNextClientTakesOverTheConnectionButNeverOneOfOtherTrust) {
 
 TEST(Registration, TheServerIsAlwaysVerified) {
   const Service service;
-  const Codes untrusted = {0x2720136, 0x2720133};
+  const Codes untrusted = {kServerUnavailable, kCallFailed};
   EXPECT_THAT(CodesOf(Ask(service, "/nonexistent")),
-              testing::ElementsAre(0x2720136, 0xFFFF8170, testing::_));
+              testing::ElementsAre(kServerUnavailable, XmlRpc::kSystemError, testing::_));
   TrustSystemWide(service.StrangerAuthority());
   EXPECT_EQ(CodesOf(Ask(service, "")), untrusted);
   EXPECT_EQ(service.Counter(kAsk), 0);

@@ -1,5 +1,6 @@
 #include "tests/network/service_test.h"
 #include "trelvik/core/text/base64.h"
+#include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/sorn_api.h"
 
 namespace TestSupport {
@@ -70,12 +71,13 @@ TEST(Rest, WrongSecretsAreRefused) {
   const Common::Credentials wrong(kAlice.UserName, u"wrong");
   Sorn::SornApi client = DataCentre(service, nullptr, wrong);
   EXPECT_FALSE(client.IsTOTPEnabled());
-  EXPECT_EQ(CodesThrown([&] { client.GetHosts(); }), Codes{0x640002});
+  EXPECT_EQ(CodesThrown([&] { client.GetHosts(); }), Codes{Sorn::kUnauthorized});
 
   Sorn::SornApi anonymous = DataCentre(service, nullptr);
-  EXPECT_EQ(CodesThrown([&] { anonymous.SendTOTP(kBobsCode, wrong); }), Codes{0x640002});
-  EXPECT_EQ(CodesThrown([&] { anonymous.SendTOTP("000000", kBob); }), Codes{0x640011});
-  EXPECT_EQ(CodesThrown([&] { anonymous.GetHosts(); }), Codes{0x640002});
+  EXPECT_EQ(CodesThrown([&] { anonymous.SendTOTP(kBobsCode, wrong); }), Codes{Sorn::kUnauthorized});
+  EXPECT_EQ(CodesThrown([&] { anonymous.SendTOTP("000000", kBob); }),
+            Codes{Sorn::kInvalidOneTimeCode});
+  EXPECT_EQ(CodesThrown([&] { anonymous.GetHosts(); }), Codes{Sorn::kUnauthorized});
 }
 
 TEST(Rest, TheTraceOfLoginsThroughTinyproxyHoldsNoSecret) {

@@ -8,6 +8,7 @@
 #include "tests/support/stand_in.h"
 #include "tests/support/temp_dir.h"
 #include "trelvik/logging/initialize.h"
+#include "trelvik/network/http/errors.h"
 #include "trelvik/network/http/transport.h"
 #include "trelvik/network/sockets/proxy_settings.h"
 #include "trelvik/network/testing/failures.h"
@@ -68,6 +69,8 @@ std::string TraceOf(Step step) {
 }
 
 // The chain of a transfer that ended with that result of libcurl.
-inline Codes TransferFailure(uint32_t curl_result) { return {0x2470001, 0x2260000 + curl_result}; }
+inline Codes TransferFailure(uint16_t curl_result) {
+  return {Http::kTransferFailed, {Http::kCurlErrorModule, curl_result}};
+}
 
 }  // namespace TestSupport

@@ -137,7 +137,7 @@ TEST(Transport, ACallbackGetsEveryOutcomeAndAHookMayPutItOff) {
   EXPECT_EQ(service.Counter("rest.connections"), 0);
   waiting->Perform();
 
-  EXPECT_THAT(errors, testing::ElementsAre(Codes{0x247FFFF},
+  EXPECT_THAT(errors, testing::ElementsAre(Codes{Http::kTrustFailure},
                                            TransferFailure(CURLE_UNSUPPORTED_PROTOCOL), Codes{}));
   EXPECT_EQ(service.LastRequest()["headers"]["authorization"], "Bearer t");
   EXPECT_EQ(last.Status, 200);
@@ -208,7 +208,7 @@ TEST(Trust, AProviderIsAskedUntilItAnswers) {
     return ++calls == 1 ? Http::ReadCaFile("/nonexistent")
                         : Http::CaCertificates{authority, authority};
   });
-  EXPECT_EQ(TryGet(rest, options), Codes{0x247FFFF});
+  EXPECT_EQ(TryGet(rest, options), Codes{Http::kTrustFailure});
   EXPECT_EQ(TryGet(rest, options), Codes{});
   EXPECT_EQ(TryGet(rest, options), Codes{});
   EXPECT_EQ(calls, 2);

@@ -27,7 +27,7 @@ class orvel_connect_attempt {
   bool is_running() const { return running_; }
   bool has_connection() const { return conn_ != nullptr; }
   bool is_killed() const { return killed_; }
-  // 0 while it runs; -13 if it ran out of time or was cancelled.
+  // 0 while it runs; -KIV_ERR_TIMEOUT if it ran out of time or was cancelled.
   int result() const { return result_; }
   const kiv_netaddr& address() const { return address_; }
   const orvel_srv_info& server() const { return server_; }

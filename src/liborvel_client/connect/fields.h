@@ -29,7 +29,7 @@ void bq_put_int(bufqueue& queue, std::unsigned_integral auto value) {
 }
 void bq_put_string(bufqueue& queue, std::string_view text);
 
-// Both are -2 if the queue holds too little.
+// Both are -KIV_ERR_PROTOCOL if the queue holds too little.
 int bq_get_int(bufqueue& queue, std::unsigned_integral auto& value) {
   if (bufqueue_get_size(queue) < sizeof value) return -KIV_ERR_PROTOCOL;
   bufqueue_get_copy(queue, &value, sizeof value);

@@ -1,5 +1,5 @@
 // The exchange with which every connection begins, whichever protocol version it goes on in. Both
-// sides are here; a malformed message is -2.
+// sides are here; a malformed message is -KIV_ERR_PROTOCOL.
 #pragma once
 
 #include <cstdint>

@@ -26,7 +26,7 @@ uint32_t orvel_retry_pause_ms(const orvel_client& client, int attempt, int error
 
 // Takes that pause and returns 0. One that would outlast the caller's deadline is cut, so that
 // there is another attempt two seconds before. The deadline ends a pause with `error`, which says
-// more than "timed out" would; a cancellation ends it with -19.
+// more than "timed out" would; a cancellation ends it with -KIV_ERR_CANCELED.
 int orvel_sleep_before_retry(const orvel_client& client, int attempt, int error);
 
 // Returns 0 when it is time for the next attempt, or else what to give up with. An attempt that ran

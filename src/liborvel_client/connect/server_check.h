@@ -1,4 +1,5 @@
-// Making sure that the other end is the gateway, before it is told anything. Every failure is -404.
+// Making sure that the other end is the gateway, before it is told anything. Every failure is
+// -KIV_ERR_SSL_SERVER_CERT.
 #pragma once
 
 #include <string>

@@ -11,7 +11,10 @@ TEST(PinnedCertificate, MayBeAQuarterOfAnHourOffInEveryTimeZone) {
   const struct {
     long from_s, until_s;
     int result;
-  } kCases[] = {{-9000, -600, 0}, {-9000, -1200, -404}, {600, 9000, 0}, {1200, 9000, -404}};
+  } kCases[] = {{-9000, -600, 0},
+                {-9000, -1200, -KIV_ERR_SSL_SERVER_CERT},
+                {600, 9000, 0},
+                {1200, 9000, -KIV_ERR_SSL_SERVER_CERT}};
   setenv("TZ", "EAST-9", 1);
   tzset();
   for (const auto& each : kCases) {

@@ -25,13 +25,16 @@ struct orvel_quota {
 
 std::optional<std::string> orvel_cert_common_name(const x509_st* certificate);
 
-// The common name without a final "::". -30 if there is none, or it cannot be an account's.
+// The common name without a final "::". -KIV_ERR_INVALID_PARAMS if there is none, or it cannot be
+// an account's.
 int orvel_cert_account_name(const x509_st* certificate, std::string* name);
 
-// The account on the gateway `host`. -30 for a malformed common name, -29 for a malformed quota.
+// The account on the gateway `host`. -KIV_ERR_INVALID_PARAMS for a malformed common name,
+// -KIV_ERR_INVALID for a malformed quota.
 int orvel_cert_account(const x509_st* certificate, const std::string& host, orvel_account* account);
 
-// Reads "[@]<MiB>[,<divider>]". -8 if the certificate has no quota, -29 if it is malformed.
+// Reads "[@]<MiB>[,<divider>]". -KIV_ERR_NOT_FOUND if the certificate has no quota,
+// -KIV_ERR_INVALID if it is malformed.
 int orvel_cert_quota(const x509_st* certificate, orvel_quota* quota);
 
 // The serial number in upper-case hexadecimal.

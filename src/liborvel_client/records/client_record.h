@@ -117,5 +117,5 @@ inline bool orvel_is_file_open(const orvel_client& client, const std::string& pa
   return client.open_paths.contains(path);
 }
 
-// Logs `text` and returns -38.
+// Logs `text` and returns -KIV_ERR_NOT_SUPPORTED.
 int orvel_report_unsupported(const orvel_client& client, const char* text);

@@ -49,5 +49,5 @@ struct orvel_file : poisoned_when_freed {
   bool is_closing = false;
 };
 
-// The size of all the pieces; -30 from 2 GiB on.
+// The size of all the pieces; -KIV_ERR_INVALID_PARAMS from 2 GiB on.
 int get_iov_size(std::span<const iovec> pieces);

@@ -12,5 +12,5 @@ std::vector<std::string_view> components_of(std::string_view path);
 // The number of components of a path with or without its leading '/'.
 int orvel_get_path_depth(std::string_view path);
 
-// The number of components of an absolute path, or -30 unless all are valid.
+// The number of components of an absolute path, or -KIV_ERR_INVALID_PARAMS unless all are valid.
 int orvel_get_path_depth_checked(std::string_view path);

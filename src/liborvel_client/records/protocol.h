@@ -25,7 +25,7 @@ void orvel_leave_out_unsafe_names(std::deque<orvel_dirlist_entry>& entries);
 
 // An account as one version of the protocol reaches it. The first connection chooses the version,
 // once, and gives the client this object; the public functions check their arguments and call it.
-// What a version lacks is -38.
+// What a version lacks is -KIV_ERR_NOT_SUPPORTED.
 class orvel_protocol {
  public:
   virtual ~orvel_protocol() = default;

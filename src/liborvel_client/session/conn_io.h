@@ -19,7 +19,7 @@ struct msr_conn;
 
 static_assert(std::endian::native == std::endian::little, "integers travel as they lie in memory");
 
-// These return the count. A stream that ends before all is read is -10.
+// These return the count. A stream that ends before all is read is -KIV_ERR_NET_ABORT.
 int msr_conn_read(msr_conn& conn, void* buffer, size_t size);
 int msr_conn_readv(msr_conn& conn, std::span<const iovec> buffers);
 int msr_conn_write(msr_conn& conn, const void* data, size_t size);
@@ -35,7 +35,8 @@ int msr_conn_recv_int(msr_conn& conn, std::unsigned_integral auto& value) {
   return msr_conn_recv_data(conn, &value, sizeof value);
 }
 
-// A string that is too long is -2, before any of it is read. `capacity` counts a terminator.
+// A string that is too long is -KIV_ERR_PROTOCOL, before any of it is read. `capacity` counts a
+// terminator.
 int msr_conn_recv_string(msr_conn& conn, std::string& text, uint32_t max_size = 2048);
 int msr_conn_recv_string_imm(msr_conn& conn, std::string& text, uint32_t capacity);
 

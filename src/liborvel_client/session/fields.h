@@ -124,7 +124,7 @@ class msr_reader {
   bool ok_ = true;
 };
 
-// -30 for a message that the wire cannot carry.
+// -KIV_ERR_INVALID_PARAMS for a message that the wire cannot carry.
 template <class Message>
 int msr_encode(const Message& message, msr_bytes& payload) {
   msr_writer measure;
@@ -143,7 +143,8 @@ msr_bytes msr_encoded(const auto& message) {
   return payload;
 }
 
-// -2 unless the payload is exactly one such message; the record's content is of no use then.
+// -KIV_ERR_PROTOCOL unless the payload is exactly one such message; the record's content is of no
+// use then.
 template <class Message>
 int msr_decode(std::string_view payload, Message& message) {
   msr_reader reader(payload);

@@ -53,7 +53,8 @@ struct msr_frame_header {
   std::string describe() const;
 };
 
-// 0 if a link that expects `next_ilseq` takes this header; else the reason is logged and it is -2.
+// 0 if a link that expects `next_ilseq` takes this header; else the reason is logged and it is
+// -KIV_ERR_PROTOCOL.
 int msr_check_frame_header(const msr_frame_header& header, uint32_t next_ilseq, uint32_t max_frame);
 
 // Acknowledges the frames below `ilseq`, and keeps an idle link alive.

@@ -168,7 +168,7 @@ int enter_window(const msr_ireq& req) {
   return msr_seqwnd_add(window, req.seq);
 }
 
-// -70 for a duplicate.
+// -KIV_ERR_EXISTS for a duplicate.
 int admit(msr_ireq& req) {
   msr_session_inject_fault(req.session, "ireq_submit:0");
   if (const int error = count_as_submitted(req)) return error;

@@ -33,5 +33,5 @@ void msr_ireq_complete_empty(msr_ireq& req);
 [[gnu::format(printf, 2, 3)]] void msr_ireq_set_err_description(msr_ireq& req, const char* format,
                                                                 ...);
 
-// The client serves no requests: -38.
+// The client serves no requests: -KIV_ERR_NOT_SUPPORTED.
 void handle_ireq_default(msr_ireq& req);

@@ -84,8 +84,9 @@ struct msr_ereq : msr_req {
 msr_ereq_ref msr_ereq_alloc(msr_session& session, kiv_context* parent = kiv_co_ctx());
 
 // Waits, under the caller's context and in the order of arrival, for room in the session's queue,
-// and queues the request. On failure it is complete, with that result: -60 if the session was
-// reset, -10 if it is closing, -30 for a payload that no frame can carry.
+// and queues the request. On failure it is complete, with that result: -KIV_ERR_SESSION_LOST if the
+// session was reset, -KIV_ERR_NET_ABORT if it is closing, -KIV_ERR_INVALID_PARAMS for a payload
+// that no frame can carry.
 int msr_ereq_submit(const msr_ereq_ref& req);
 
 // Wait until the request is complete; its own result is in `err`. The first can be cancelled.

@@ -17,10 +17,12 @@ struct msr_seqwnd {
 
 void msr_seqwnd_init(msr_seqwnd& window, uint8_t size);
 
-// Notes an arrival. -70: the number has arrived before; -33: it lies beyond the window.
+// Notes an arrival. -KIV_ERR_EXISTS: the number has arrived before; -KIV_ERR_RESOURCE_LIMIT: it
+// lies beyond the window.
 int msr_seqwnd_add(msr_seqwnd& window, uint64_t seq);
 
-// Waits, cancellably, until the number is no longer beyond the window; -70 if it is below it then.
+// Waits, cancellably, until the number is no longer beyond the window; -KIV_ERR_EXISTS if it is
+// below it then.
 int msr_seqwnd_wait_seq(msr_seqwnd& window, uint64_t seq);
 
 // Nobody may be waiting.

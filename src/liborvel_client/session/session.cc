@@ -65,7 +65,7 @@ void drain(msr_session& session, int error, const char* reason) {
   wake_submitters(session);
   while (!cd_list_empty(&session.conns_aborted)) kiv_co_waitqueue_wait(session.conns_wq);
   {
-    // Handlers first: an answer that has arrived is worth more than -60.
+    // Handlers first: an answer that has arrived is worth more than -KIV_ERR_SESSION_LOST.
     kiv_co_fifocond_waiter waiter(session.ireq_cond);
     while (session.nr_ireqs > 0) waiter.wait();
   }

@@ -2,7 +2,7 @@
 //
 // Under version 1 that is little more than the set of connections. Under version 2 each side
 // numbers its messages through all links, so that a lost link loses nothing and repeats nothing.
-// Only a reset does: it fails all requests with -60 and begins the numbers anew.
+// Only a reset does: it fails all requests with -KIV_ERR_SESSION_LOST and begins the numbers anew.
 #pragma once
 
 #include <cstdint>
@@ -137,8 +137,8 @@ void msr_session_abort_conns(msr_session& session);
 // aborted.
 void msr_session_update_watchdog(msr_session& session);
 
-// Waits, cancellably, until no reset runs and there is a link. -19 if the session is closing; the
-// refusal if there is one.
+// Waits, cancellably, until no reset runs and there is a link. -KIV_ERR_CANCELED if the session is
+// closing; the refusal if there is one.
 int msr_session_wait_reset(msr_session& session);
 
 // Unless there is a link: fails all requests with `error`, and new ones too until there is one or
@@ -152,5 +152,6 @@ void msr_session_reset(msr_session& session);
 // Ends the session for good: cancels its context and aborts its connections.
 void msr_session_abort(msr_session& session);
 
-// Waits until nothing runs for an aborted session any more. Requests that are left fail with -10.
+// Waits until nothing runs for an aborted session any more. Requests that are left fail with
+// -KIV_ERR_NET_ABORT.
 void msr_session_fini(msr_session& session);

@@ -6,7 +6,7 @@
 struct v1_file;
 
 // Begins an append: after 0 the samples come next. Sample sizes are cut to what a header can hold;
-// a size of 0 is -6.
+// a size of 0 is -KIV_ERR_IO.
 int begin_append_file(v1_file& file, v1req& req, orvel_onwire_v1resp_append& terms);
 
 // Waits for the acknowledgement of a last sample. After 0 the whole file is on the gateway's disk.

@@ -4,10 +4,11 @@
 //   orvel_onwire_v1req_send_open    writes a request.
 //   orvel_onwire_v1req_recv_open    reads one whose function id has been read into the record.
 //   orvel_onwire_v1resp_send_open   writes an answer; never with the target of a redirection.
-//   orvel_onwire_v1resp_recv_open   reads one, and is -2 unless it has the record's invoke id.
-//                                   A gateway code is no failure of the reader: it stays in `err`.
+//   orvel_onwire_v1resp_recv_open   reads one, and is -KIV_ERR_PROTOCOL unless it has the record's
+//                                   invoke id. A gateway code is no failure of the reader: it stays
+//                                   in `err`.
 //
-// A string that exceeds the receiver's capacity is -2.
+// A string that exceeds the receiver's capacity is -KIV_ERR_PROTOCOL.
 #pragma once
 
 #include "liborvel_client/v1/messages.h"

@@ -42,7 +42,7 @@ int communicate_rename_file(v1req& req, const orvel_onwire_v1req_renamefile& req
   return v1req_call(req, request);
 }
 
-// 0 if the file is there, -8 if it is not, or the failure to find out.
+// 0 if the file is there, -KIV_ERR_NOT_FOUND if it is not, or the failure to find out.
 int look_for(orvel_client& client, const v1_file_name& name) {
   orvel_file_info info;
   if (const int error = orvel_v1_stat(client, name, info)) return error;

@@ -16,5 +16,5 @@ int orvel_v1_list_raw(orvel_client& client, const std::string& prefix, v1_entrie
 int orvel_v1_list_directories(orvel_client& client, v1_entries& entries);
 int orvel_v1_list_files(orvel_client& client, const std::string& directory, v1_entries& entries);
 
-// "", "account" or "account/subaccount" of a web client; -29 for a deeper path.
+// "", "account" or "account/subaccount" of a web client; -KIV_ERR_INVALID for a deeper path.
 int orvel_v1_list_web(orvel_client& client, const std::string& path, v1_entries& entries);

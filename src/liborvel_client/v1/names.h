@@ -18,7 +18,8 @@ enum class v1_naming_scheme { kDirectoryFirst, kFileFirst };
 
 inline constexpr std::string_view kV1NameSeparator = "::";
 
-// The gateway's name for a file's path, as fits the kind of account; -30 if there is none.
+// The gateway's name for a file's path, as fits the kind of account; -KIV_ERR_INVALID_PARAMS if
+// there is none.
 int orvel_split_path(const orvel_client& client, const std::string& path, v1_file_name& name);
 
 // The same for a web client: "/a/b/c" becomes "a::b::c".

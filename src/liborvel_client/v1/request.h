@@ -119,8 +119,8 @@ struct v1_failure_texts {
 // Returns `result`, having logged `text` if it is an error.
 int v1req_log_failure(const v1req& req, const char* text, int result);
 
-// Sends `request`, followed by whatever `args` holds already, and reads the body of its answer. -30
-// for a name or a path that is longer than a gateway takes.
+// Sends `request`, followed by whatever `args` holds already, and reads the body of its answer.
+// -KIV_ERR_INVALID_PARAMS for a name or a path that is longer than a gateway takes.
 template <class Request, class Answer>
 int v1req_call(v1req& req, const Request& request, Answer& answer,
                const v1_failure_texts& texts = {}) {

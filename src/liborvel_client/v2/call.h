@@ -31,7 +31,8 @@ bool is_retryable_or_locked(int error);
 int v2_with_retries(const orvel_client& client, const std::function<int()>& attempt,
                     const std::function<bool(int)>& retryable = is_retryable_io_error);
 
-// Makes `request` what a new egress request asks, and logs it. -30 if the wire cannot carry it.
+// Makes `request` what a new egress request asks, and logs it. -KIV_ERR_INVALID_PARAMS if the wire
+// cannot carry it.
 template <class Request>
 int orvel_req_set_args(msr_ereq& req, const Request& request) {
   req.fn_id = Request::kFnId;
@@ -54,8 +55,9 @@ int v2_exchange(const msr_ereq_ref& req);
 // Logs the reply if it is an error.
 void v2_log_refusal(const msr_ereq& req);
 
-// The result of a complete request. One that was given up for lack of time is -60, since it may
-// have been carried out. If that was its own time and not the caller's, the session is reset.
+// The result of a complete request. One that was given up for lack of time is
+// -KIV_ERR_SESSION_LOST, since it may have been carried out. If that was its own time and not the
+// caller's, the session is reset.
 int v2_finish_request(msr_ereq& req);
 
 // The two together.

@@ -40,7 +40,7 @@ struct v2_file final : orvel_file {
   int error() const { return appender ? appender->error() : 0; }
 
   // Returns 0 when the handle is good in the present session, and has been given all that was
-  // appended. -22, once, if the file has changed while a read handle was lost.
+  // appended. -KIV_ERR_LOCKED, once, if the file has changed while a read handle was lost.
   int wait_reopened();
 
   // Runs `attempt`, each time with such a handle, for as long as it meets errors that may pass.

@@ -31,7 +31,8 @@ class v2_handle {
   // Unless the handle has been replaced since `opening`.
   void mark_needs_reopen(unsigned opening) { is_stale_ = is_stale_ || opening == opening_; }
 
-  // A request, below `parent`, that fails with -60 rather than go into another session.
+  // A request, below `parent`, that fails with -KIV_ERR_SESSION_LOST rather than go into another
+  // session.
   msr_ereq_ref request(kiv_context* parent = kiv_co_ctx()) const;
 
   // v2_call with such a request. A handle that the gateway says is lost needs reopening then.

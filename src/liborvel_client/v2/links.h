@@ -10,7 +10,8 @@ class v2_links {
   explicit v2_links(orvel_client& client) : client_(client) {}
 
   // Makes a link of a connection whose handshake has named `session_id`. If the gateway has begun
-  // another session, ours is reset first. -10 if it has been reset since the handshake.
+  // another session, ours is reset first. -KIV_ERR_NET_ABORT if it has been reset since the
+  // handshake.
   int add(std::unique_ptr<msr_conn> conn, const msr_id& session_id, const orvel_srv_info& server);
 
   // Waits for the end of the keepalive, once the session has been aborted.

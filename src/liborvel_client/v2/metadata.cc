@@ -26,7 +26,7 @@ int check_path(const std::string& path, const char* verb = "contains") {
       path);
 }
 
-// 0 if the file is there, -8 if it is not, or the failure to find out.
+// 0 if the file is there, -KIV_ERR_NOT_FOUND if it is not, or the failure to find out.
 int look_for(orvel_client& client, const std::string& path) {
   orvel_file_info info;
   if (const int error = orvel_file_v2_get_info_by_path(client, path, info)) return error;

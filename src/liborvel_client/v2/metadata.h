@@ -12,7 +12,7 @@
 struct orvel_client;
 
 // The gateway's path for the caller's: that of an ordinary account begins with the account's name.
-// -30 for a relative path, which would run on from that name.
+// -KIV_ERR_INVALID_PARAMS for a relative path, which would run on from that name.
 int orvel_v2_gateway_path(const orvel_client& client, const std::string& path, std::string& result);
 
 // Whether the path is absolute and its components are valid; the last may be empty.

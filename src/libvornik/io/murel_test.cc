@@ -123,16 +123,18 @@ CO_TEST(ObjectStorage, AListingGoesThroughAllPagesOrFails) {
   store.Plan({{.UnendedName = true}});
   EXPECT_THAT(NamesIn(dir, -KIV_ERR_PROTOCOL), ElementsAre("a", "b"));
   store.Plan({{}, {.Fails = true}});
-  EXPECT_THAT(NamesIn(dir, -34), ElementsAre("a", "b", "c/"));
+  EXPECT_THAT(NamesIn(dir, -KIV_ERR_SERVER), ElementsAre("a", "b", "c/"));
   store.Plan({{.EmptyPage = true}, {.Fails = true}});
-  EXPECT_THAT(NamesIn(dir, -34), ElementsAre());
+  EXPECT_THAT(NamesIn(dir, -KIV_ERR_SERVER), ElementsAre());
 }
 
 CO_TEST(ObjectStorage, AFailureIsToldByItsStatusAndReplacesTheRecord) {
   Store store;
   const OwnedDir dir = store.Open();
-  const std::pair<int, int> cases[] = {{307, -23}, {412, -22}, {416, -30}, {403, -37}, {404, -8},
-                                       {501, -38}, {500, -34}, {502, -4},  {0, -4}};
+  const std::pair<int, int> cases[] = {
+      {307, -KIV_ERR_MOVED},         {412, -KIV_ERR_LOCKED},    {416, -KIV_ERR_INVALID_PARAMS},
+      {403, -KIV_ERR_NOT_PERMITTED}, {404, -KIV_ERR_NOT_FOUND}, {501, -KIV_ERR_NOT_SUPPORTED},
+      {500, -KIV_ERR_SERVER},        {502, -KIV_ERR_NET},       {0, -KIV_ERR_NET}};
   ar_error error;
   for (const auto& [status, result] : cases) {
     const CapturedLog log;
@@ -220,7 +222,7 @@ CO_TEST(ObjectStorage, EachArchiveOfADirectoryHasALockOfItsOwn) {
   EXPECT_EQ(lock(outsider, AR_LOCK_READ), 0);
   EXPECT_EQ(lock(writer, AR_LOCK_EXCLUSIVE), -KIV_ERR_LOCKED);
   store.Plan({{.Fails = true}});
-  EXPECT_EQ(lock(writer, AR_LOCK_NONE), -34);
+  EXPECT_EQ(lock(writer, AR_LOCK_NONE), -KIV_ERR_SERVER);
   EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), -KIV_ERR_LOCKED);
   writer.reset();
   EXPECT_EQ(lock(outsider, AR_LOCK_WRITE), 0);
@@ -272,7 +274,7 @@ CO_TEST(ObjectStorage, PublishesTheLibrarysFigures) {
   run_in(process, [&] {
     const auto open = [&] {
       ar_io_dir* dir = nullptr;
-      refusals += ar_io_open_murel_dir(1, nullptr, 0, "/", &dir, nullptr) == -38;
+      refusals += ar_io_open_murel_dir(1, nullptr, 0, "/", &dir, nullptr) == -KIV_ERR_NOT_SUPPORTED;
     };
     const kiv_co_ref other = spawn(open);
     open();

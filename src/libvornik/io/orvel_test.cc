@@ -5,6 +5,7 @@
 
 #include <cstdarg>
 
+#include "libkiv_io/error.h"
 #include "libkiv_io/process.h"
 #include "liborvel_client/file.h"
 #include "libvornik/local.h"
@@ -53,7 +54,7 @@ TEST_F(OrvelBackEnd, OnlyTheTruncateFlagEmptiesAFile) {
     EXPECT_EQ(remote_file_close(file_, &error_), 0);
     EXPECT_EQ(Stored("/1/old"), left) << flags;
   }
-  EXPECT_EQ(remote_dir_open_file(dir_, "new", 0x402, &file_, &error_), -8);
+  EXPECT_EQ(remote_dir_open_file(dir_, "new", 0x402, &file_, &error_), -KIV_ERR_NOT_FOUND);
   EXPECT_EQ(error_.kind, AR_ERROR_KIND_KIV);
   EXPECT_EQ(error_.path, "/1/new");
   EXPECT_STREQ(error_.operation, "orvel_file_open");
@@ -61,13 +62,13 @@ TEST_F(OrvelBackEnd, OnlyTheTruncateFlagEmptiesAFile) {
 
 TEST_F(OrvelBackEnd, AppendsReadsAndRefusesWhatTheServiceCannotDo) {
   ASSERT_EQ(remote_dir_open_file(root_, "/1/old", 0x202, &file_, &error_), 0);
-  EXPECT_EQ(remote_file_pwrite(file_, 0, "!", 1, 0, &error_), -30);
-  EXPECT_EQ(remote_file_trunc(file_, 3, &error_), -38);
-  EXPECT_EQ(remote_file_lock(file_, AR_LOCK_NONE, &error_), -30);
-  EXPECT_EQ(remote_dir_mkdir(root_, "2", &error_), -38);
-  EXPECT_EQ(remote_dir_rmdir(root_, "1", 1, &error_), -38);
+  EXPECT_EQ(remote_file_pwrite(file_, 0, "!", 1, 0, &error_), -KIV_ERR_INVALID_PARAMS);
+  EXPECT_EQ(remote_file_trunc(file_, 3, &error_), -KIV_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(remote_file_lock(file_, AR_LOCK_NONE, &error_), -KIV_ERR_INVALID_PARAMS);
+  EXPECT_EQ(remote_dir_mkdir(root_, "2", &error_), -KIV_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(remote_dir_rmdir(root_, "1", 1, &error_), -KIV_ERR_NOT_SUPPORTED);
   ar_io_file* second = nullptr;
-  EXPECT_EQ(remote_dir_open_file(dir_, "new", 0xA02, &second, &error_), -30);
+  EXPECT_EQ(remote_dir_open_file(dir_, "new", 0xA02, &second, &error_), -KIV_ERR_INVALID_PARAMS);
   EXPECT_STREQ(error_.operation, "orvel_file_append") << "the first failure stays";
 
   EXPECT_EQ(remote_file_lock(file_, AR_LOCK_EXCLUSIVE, nullptr), 0);
@@ -107,8 +108,8 @@ TEST_F(OrvelBackEnd, AFileInheritsTheDeadlinesOfItsDirectory) {
   ASSERT_EQ(remote_dir_open_file(dir_, "new", 0x202, &file_, &error_), 0);
   service_.AddFault(R"({"request": "append", "ack": "withheld"})");
   remote_file_pwrite(file_, 0, "x", 1, 0, &error_);
-  EXPECT_EQ(remote_file_sync(file_, 0, &error_), -13);
-  EXPECT_EQ(remote_file_close(file_, &error_), -13);
+  EXPECT_EQ(remote_file_sync(file_, 0, &error_), -KIV_ERR_TIMEOUT);
+  EXPECT_EQ(remote_file_close(file_, &error_), -KIV_ERR_TIMEOUT);
   EXPECT_EQ(ar_io_orvel_get_dir_timeout(root_)[AR_ORVEL_WRITE], 600'000);
 }
 
@@ -173,7 +174,7 @@ TEST_F(OrvelBackEnd, AFileWithAClientOfItsOwnTakesTheDefaultDeadlines) {
                                    &error_);
     });
   };
-  EXPECT_EQ(open("/1/missing"), -8);
+  EXPECT_EQ(open("/1/missing"), -KIV_ERR_NOT_FOUND);
   const ar_io_orvel_timeouts usual = ar_io_orvel_get_dir_timeout(dir_);
   ar_io_orvel_set_timeout(0, 70'000);
   ar_io_orvel_set_timeout(7, 1);

@@ -4,6 +4,9 @@
 
 #include "tests/support/command.h"
 #include "trelvik/bridge/testing/load_pem.h"
+#include "trelvik/core/testing/error_codes.h"
+#include "trelvik/file/file_error.h"
+#include "trelvik/network/errors.h"
 
 namespace OrvelStorage {
 namespace {
@@ -25,26 +28,26 @@ Pems Issue(const std::string& subject, const std::string& protection = "-nodes")
 }
 
 template <typename Action>
-uint32_t CodeThrownBy(Action action) {
+Common::ErrorCode CodeThrownBy(Action action) {
   try {
     action();
   } catch (const Common::Error& error) {
-    return error.Code().Value();
+    return error.Code();
   }
-  return 0;
+  return {};
 }
 
 TEST(LoadCertificate, WantsACertificateWithItsOwnKeyInEitherOrder) {
   const Pems good = Issue("/CN=1#a");
   const Pems locked = Issue("/CN=1#a", "-passout pass:secret");
-  const std::pair<std::string, uint32_t> cases[] = {
-      {good.certificate + good.key, 0},
-      {good.key + good.certificate, 0},
-      {"", 0x303EB},
-      {good.key, 0x303EB},
-      {good.certificate, 0x303F0},
-      {locked.certificate + good.key, 0x303F0},
-      {locked.certificate + locked.key, 0x303F0},
+  const std::pair<std::string, Common::ErrorCode> cases[] = {
+      {good.certificate + good.key, {}},
+      {good.key + good.certificate, {}},
+      {"", Network::kCannotLoadCertificate},
+      {good.key, Network::kCannotLoadCertificate},
+      {good.certificate, Network::kNoPrivateKey},
+      {locked.certificate + good.key, Network::kNoPrivateKey},
+      {locked.certificate + locked.key, Network::kNoPrivateKey},
   };
   for (const auto& c : cases)
     EXPECT_EQ(CodeThrownBy([&] { LoadPem(c.first); }), c.second) << c.first;
@@ -63,7 +66,8 @@ TEST(ExtractInfoFromCert, RefusesOtherNames) {
                               "/CN=4294967297#a", "/CN=1#::"}) {
     const Pems pems = Issue(subject);
     const auto certificate = LoadPem(pems.certificate + pems.key);
-    EXPECT_EQ(CodeThrownBy([&] { ExtractInfoFromCert(*certificate); }), 0x4000E) << subject;
+    EXPECT_EQ(CodeThrownBy([&] { ExtractInfoFromCert(*certificate); }), kFileUnsupported)
+        << subject;
   }
 }
 

@@ -4,11 +4,16 @@
 
 #include <vector>
 
+#include "libkiv_io/error.h"
 #include "tests/support/stand_in.h"
 #include "tests/support/temp_dir.h"
 #include "trelvik/bridge/runtime/runtime.h"
+#include "trelvik/bridge/storage/errors.h"
 #include "trelvik/bridge/testing/load_pem.h"
+#include "trelvik/core/testing/error_codes.h"
+#include "trelvik/file/file_error.h"
 #include "trelvik/file/utils.h"
+#include "trelvik/network/errors.h"
 
 namespace OrvelStorage {
 namespace {
@@ -98,7 +103,7 @@ TEST_F(StorageClient, AFailedWriteSticksToTheFile) {
   file->Flush();
   file->Seek(0);
   EXPECT_EQ(file->last_error.Code(), kFileQuotaViolation);
-  EXPECT_EQ(file->last_error.Cause().Code().Value(), 0x29B012C);
+  EXPECT_EQ(file->last_error.Cause().Code(), Common::ErrorCode(kBridgeErrorModule, KIV_ERR_QUOTA));
 }
 
 TEST_F(StorageClient, AMissingEntryIsToldFromAListingThatFailed) {
@@ -151,9 +156,9 @@ TEST_F(StorageClient, SpaceBeyondTheLimitIsNegativeAndAFailureChangesNothing) {
   service_.AddFault(R"({"request": "space_usage", "nth": 2, "code": "0x00980028"})");
   service_.Tell("change_account", R"({"account": "alice", "used": 3145722})");
   int64_t total = 1, free = 1, available = 1;
-  for (const uint32_t code : {0, 0x20303E9}) {
+  for (const auto code : {Common::ErrorCode(), kCannotGetDriveSize}) {
     home->GetDriveSize(total, free, available);
-    EXPECT_EQ(home->last_error.Code().Value(), code);
+    EXPECT_EQ(home->last_error.Code(), code);
     EXPECT_EQ(std::tuple(total, free, available), std::tuple(3 << 20, 0, -(2 << 20)));
   }
 }
@@ -165,14 +170,15 @@ TEST_F(StorageClient, ARefusedCertificateIsRenewed) {
 }
 
 TEST_F(StorageClient, WithoutARenewalTheErrorSaysWhyOneWasNeeded) {
-  const std::tuple<const char*, Reason, uint32_t> cases[] = {{"revoked", Reason::Revoked, 401},
-                                                             {"expired", Reason::Expired, 402},
-                                                             {"stranger", Reason::NotTrusted, 403}};
+  const std::tuple<const char*, Reason, kiv_err> cases[] = {
+      {"revoked", Reason::Revoked, KIV_ERR_SSL_CERT_REVOKED},
+      {"expired", Reason::Expired, KIV_ERR_SSL_CERT_EXPIRED},
+      {"stranger", Reason::NotTrusted, KIV_ERR_SSL_CERT_UNTRUSTED}};
   for (const auto& [kind, reason, number] : cases) {
     script_ = {Pem(kind)};
     const Common::Error error = OpenHome()->GetIterator()->TakeError();
     EXPECT_EQ(error.Code(), kFileAccessDenied) << kind;
-    EXPECT_EQ(error.Cause().Code().Value(), 0x29B0000 + number);
+    EXPECT_EQ(error.Cause().Code(), Common::ErrorCode(kBridgeErrorModule, number));
     EXPECT_EQ(script_.renewals, std::vector{reason});
   }
 }
@@ -189,7 +195,7 @@ TEST_F(StorageClient, IsNotMadeWithoutACertificate) {
     ADD_FAILURE();
   } catch (const Common::Error& error) {
     EXPECT_EQ(error.Code(), kFileInvalidUsage);
-    EXPECT_EQ(error.Cause().Code().Value(), 0x303EB);
+    EXPECT_EQ(error.Cause().Code(), Network::kCannotLoadCertificate);
   }
 }
 

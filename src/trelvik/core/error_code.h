@@ -10,6 +10,8 @@ namespace Common {
 //
 //   inline constexpr Common::ErrorCode kFileNotFound{0x40011};
 //
+// core/testing/error_codes.inc lists them all once more, for the tests.
+//
 // To switch over codes, use Value() on both sides.
 class ErrorCode {
  public:

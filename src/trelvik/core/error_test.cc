@@ -7,6 +7,7 @@
 #include <new>
 #include <typeinfo>
 
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/testing/threads.h"
 #include "trelvik/core/texts.h"
 

@@ -21,8 +21,8 @@ TEST_F(CheckFileObject, WrapsAndClearsTheErrorOfAnObject) {
   char byte;
   file->Read(&byte, 1);
   const Common::Error error = Check(*file);
-  EXPECT_EQ(CodeOf(error), 0x25E0019u);
-  EXPECT_EQ(CodeOf(error.Cause()), 0x40002u);
+  EXPECT_EQ(CodeOf(error), FileUtils::kInvalidFileObject);
+  EXPECT_EQ(CodeOf(error.Cause()), kFileEof);
   EXPECT_STREQ(error.Head()->Tag().Function, "Check");
   EXPECT_FALSE(file->HasError());
 }
@@ -31,17 +31,17 @@ TEST_F(CheckFileObject, TheEndOfAListingIsNoFailure) {
   const auto entry = dir_->GetIterator();
   EXPECT_FALSE(Check(entry.get(), *dir_));
   EXPECT_FALSE(Check(*entry));
-  EXPECT_EQ(TakeCode(*entry), 0x40002u);
+  EXPECT_EQ(TakeCode(*entry), kFileEof);
 
   const auto self = dir_->GetSelfIterator();
   self->Next();
-  EXPECT_EQ(CodeOf(Check(self.get(), *dir_).Cause()), 0x4000Eu);
+  EXPECT_EQ(CodeOf(Check(self.get(), *dir_).Cause()), kFileUnsupported);
 }
 
 TEST_F(CheckFileObject, AFailedOpenThrowsTheErrorOfItsSource) {
   const auto file = dir_->OpenI(u"missing", lock_mode::whole_file);
-  EXPECT_EQ(CodeOf(Check(file.get(), *dir_)), 0x40011u);
-  EXPECT_EQ(CodeOf(Check(file.get(), *dir_)), 0x25E0019u);
+  EXPECT_EQ(CodeOf(Check(file.get(), *dir_)), kFileNotFound);
+  EXPECT_EQ(CodeOf(Check(file.get(), *dir_)), FileUtils::kInvalidFileObject);
 }
 
 }  // namespace

@@ -36,11 +36,11 @@ TEST(MemoryFile, KeepsWithinItsLimits) {
     file->Seek(position);
     EXPECT_EQ(ReadToEnd(*file), "");
     file->Write("x", 1);
-    EXPECT_EQ(TakeCode(*file), 0x40004u);
+    EXPECT_EQ(TakeCode(*file), kFileDiskFull);
   }
   for (const int64_t size : {int64_t{-1}, Common::MemoryFile::kMaxSize + 1}) {
     file->Truncate(size);
-    EXPECT_EQ(TakeCode(*file), 0x40003u);
+    EXPECT_EQ(TakeCode(*file), kFileWriteError);
   }
   EXPECT_EQ(file->Size(), 0);
   EXPECT_EQ(file->SeekRel(INT64_MAX), INT64_MAX);
@@ -59,14 +59,14 @@ TEST(FileInterfaces, TheFirstErrorStaysAndStopsTheWork) {
   file->LockShared(0, 1, false);
   EXPECT_EQ(Content(*file), "abcd");
   EXPECT_EQ(file->last_error.Head()->GetText(), u"The end of the file was reached.");
-  EXPECT_EQ(TakeCode(*file), 0x40002u);
+  EXPECT_EQ(TakeCode(*file), kFileEof);
 
   file->LockExclusive(0, 1, false);
-  EXPECT_EQ(TakeCode(*file), 0x4000Eu);
+  EXPECT_EQ(TakeCode(*file), kFileUnsupported);
   deallocate_request request;
   EXPECT_EQ(request.Code, 0x54414453u);
   file->IOCTL(request);
-  EXPECT_EQ(TakeCode(*file), 0x4000Eu);
+  EXPECT_EQ(TakeCode(*file), kFileUnsupported);
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ std::string Query(uint32_t directory) try {
   return Common::ConvertToUtf8(
       FileUtils::QueryDirectoryFullPathByID(FileUtils::DirectoryIdentifier{directory}));
 } catch (const Common::Error& error) {
-  return (std::ostringstream() << std::hex << CodeOf(error)).str();
+  return testing::PrintToString(error.Code());
 }
 
 TEST(OsPath, Joins) {
@@ -34,10 +34,10 @@ TEST(OsPath, FindsTheWellKnownDirectories) {
   EXPECT_EQ(Query(5), program.parent_path());
   EXPECT_EQ(Query(6), "/home/zoë/");
   EXPECT_EQ(Query(7), "/home/zoë/Tarvion");
-  EXPECT_EQ(Query(8), "25e0001");
+  EXPECT_EQ(Query(8), "FileUtils::kUnknownDirectory");
 
   setenv("HOME", "relative", 1);
-  EXPECT_EQ(Query(6), "40007");
+  EXPECT_EQ(Query(6), "kFileOpenError");
   setenv(kApplicationSupportVariable, "/elsewhere", 1);
   EXPECT_EQ(Query(4), "/elsewhere/Tarvion");
 }

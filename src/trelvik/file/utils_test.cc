@@ -8,10 +8,10 @@ namespace {
 
 class FileUtilities : public LocalFiles {
  protected:
-  uint32_t Create(Common::StringView name) {
+  Common::ErrorCode Create(Common::StringView name) {
     return CodeOf(CreateDirRecursive(*dir_->OpenDir(name)));
   }
-  uint32_t Remove(Common::StringView name, bool keep_top) {
+  Common::ErrorCode Remove(Common::StringView name, bool keep_top) {
     return CodeOf(RemoveDirRecursive(*dir_->OpenDir(name), keep_top));
   }
   std::string Tree() const { return Shell("find * | LC_ALL=C sort | tr '\\n' ' '"); }
@@ -20,7 +20,7 @@ class FileUtilities : public LocalFiles {
 TEST_F(FileUtilities, CreatesMissingLevelsBelowFoldersAndLinksToThem) {
   Shell("mkdir real && ln -s real link");
   for (const auto* name : {u"a/b/c", u"a/b", u"link", u"link/x/y", u"/"}) {
-    EXPECT_EQ(Create(name), 0u);
+    EXPECT_EQ(Create(name), kNoError);
   }
   EXPECT_EQ(Tree(), "a a/b a/b/c link real real/x real/x/y ");
 }
@@ -29,26 +29,26 @@ TEST_F(FileUtilities, CreationFailsWhenSomethingElseIsInTheWay) {
   BecomeOrdinaryUser();
   Shell("touch file && ln -s file link && ln -s nowhere dangling && mkdir -m 555 closed");
   for (const auto* name : {u"file", u"file/a/b", u"link", u"dangling", u"dangling/a"}) {
-    EXPECT_EQ(Create(name), 0x4000Au);
+    EXPECT_EQ(Create(name), kFileCreateError);
   }
-  EXPECT_EQ(Create(u"closed/a/b"), 0x40014u);
+  EXPECT_EQ(Create(u"closed/a/b"), kFileAccessDenied);
   EXPECT_EQ(Tree(), "closed dangling file link ");
 }
 
 TEST_F(FileUtilities, RemovesATreeWithoutFollowingLinks) {
   Shell("mkdir -p keep top/a/b top/c && touch keep/f top/f top/a/b/.g && mkfifo top/c/p");
   Shell("ln -s ../../keep top/a/link");
-  EXPECT_EQ(Remove(u"top/a", false), 0u);
-  EXPECT_EQ(Remove(u"top", true), 0u);
+  EXPECT_EQ(Remove(u"top/a", false), kNoError);
+  EXPECT_EQ(Remove(u"top", true), kNoError);
   EXPECT_EQ(Tree(), "keep keep/f top ");
-  EXPECT_EQ(Remove(u"missing", false), 0x40011u);
+  EXPECT_EQ(Remove(u"missing", false), kFileNotFound);
 }
 
 TEST_F(FileUtilities, RemovalGoesOnAfterAFailureAndReportsTheFirst) {
   BecomeOrdinaryUser();
   Shell("mkdir -p top/a top/closed top/z && touch top/a/f top/closed/f top/z/f");
   Shell("chmod 555 top/closed");
-  EXPECT_EQ(Remove(u"top", false), 0x40014u);
+  EXPECT_EQ(Remove(u"top", false), kFileAccessDenied);
   EXPECT_EQ(Tree(), "top top/closed top/closed/f ");
 }
 
@@ -67,7 +67,7 @@ TEST_F(FileUtilities, RemovalLeavesMountPointsAloneAndReportsAListingThatBrokeOf
     bool RemoveTree(bool) override { return false; }
   } folder(temp_.Path());
   // Any attempt on the entry would have failed first, and with another code.
-  EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), 0x40001u);
+  EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), kFileReadError);
 }
 
 TEST_F(FileUtilities, RemovalTakesWhatSomebodyElseHasRemovedForDone) {
@@ -80,7 +80,7 @@ TEST_F(FileUtilities, RemovalTakesWhatSomebodyElseHasRemovedForDone) {
     }
   } folder(temp_.Path());
   Shell("touch a b");
-  EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), 0u);
+  EXPECT_EQ(CodeOf(RemoveDirRecursive(folder, true)), kNoError);
   EXPECT_FALSE(folder.HasError());
   EXPECT_EQ(Tree(), "");
 }
@@ -100,24 +100,24 @@ TEST_F(FileUtilities, CopiesToTheEndAndTellsWhoFailed) {
 
   source->Rewind();
   const auto full = dir_->OpenO(u"/dev/full", lock_mode::byte_ranges);
-  EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), full.get())), 0x40004u);
+  EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), full.get())), kFileDiskFull);
   EXPECT_FALSE(full->HasError());
-  EXPECT_EQ(CodeOf(SimpleCopyFile(nullptr, full.get())), 0x40001u);
-  EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), nullptr)), 0x40003u);
+  EXPECT_EQ(CodeOf(SimpleCopyFile(nullptr, full.get())), kFileReadError);
+  EXPECT_EQ(CodeOf(SimpleCopyFile(source.get(), nullptr)), kFileWriteError);
 }
 
 TEST_F(FileUtilities, FlagsAreUnsupportedWhereTheHostHasNone) {
   Shell("touch file && ln -s file link");
   const auto file = dir_->OpenI(u"/proc/version", lock_mode::byte_ranges);
   uint32_t flags = 7;
-  EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"missing", flags)), 0x40011u);
+  EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"missing", flags)), kFileNotFound);
   EXPECT_EQ(flags, 7u);
-  EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"file", flags)), 0x4000Eu);
-  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"missing", flags)), 0x40011u);
-  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"link", flags)), 0x4000Eu);
-  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"missing", 1)), 0x40011u);
-  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"/proc/version", 1)), 0x4000Eu);
-  EXPECT_EQ(CodeOf(SetMacFlags(*file, 1)), 0x4000Eu);
+  EXPECT_EQ(CodeOf(GetExt2Flags(*dir_, u"file", flags)), kFileUnsupported);
+  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"missing", flags)), kFileNotFound);
+  EXPECT_EQ(CodeOf(GetMacFlags(*dir_, u"link", flags)), kFileUnsupported);
+  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"missing", 1)), kFileNotFound);
+  EXPECT_EQ(CodeOf(SetMacFlags(*dir_, u"/proc/version", 1)), kFileUnsupported);
+  EXPECT_EQ(CodeOf(SetMacFlags(*file, 1)), kFileUnsupported);
 }
 
 }  // namespace

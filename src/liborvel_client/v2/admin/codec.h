@@ -1,8 +1,9 @@
 // Both sides of every message of protocol version 2, for programs that pass messages on or answer
 // them. For the message "open_read" the functions are:
 //
-//   orvel_onwire_req_save_open_read     writes a request. -30 if it cannot be sent.
-//   orvel_onwire_req_parse_open_read    reads one. -2 if it is malformed.
+//   orvel_onwire_req_save_open_read     writes a request.
+//                                       -KIV_ERR_INVALID_PARAMS if it cannot be sent.
+//   orvel_onwire_req_parse_open_read    reads one. -KIV_ERR_PROTOCOL if it is malformed.
 //   orvel_onwire_resp_save_open_read    writes a response, and
 //   orvel_onwire_resp_parse_open_read   reads one, with the same results.
 //

@@ -6,7 +6,8 @@
 
 struct orvel_client;
 
-// Waits for the first connection. Unless that has chosen version 2, logs `refusal` and is -38.
+// Waits for the first connection. Unless that has chosen version 2, logs `refusal` and is
+// -KIV_ERR_NOT_SUPPORTED.
 int orvel_admin_entry(orvel_client& client,
                       const char* refusal = "administration is not supported by the server");
 

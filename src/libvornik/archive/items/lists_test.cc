@@ -7,7 +7,7 @@
 namespace {
 
 // "name@slice" for each entry, with '-' after a deleted and '?' after an incomplete one; or the
-// code of the failure.
+// text of the failure.
 template <class List>
 std::string Walk(List& list, int found, int (*next)(List*)) {
   std::string text;
@@ -16,7 +16,7 @@ std::string Walk(List& list, int found, int (*next)(List*)) {
     text += (text.empty() ? "" : " ") + item.name + '@' + std::to_string(item.slice_id);
     text += std::string(item.deleted, '-') + std::string(!item.completed, '?');
   }
-  return found < 0 ? std::to_string(found) : text;
+  return found < 0 ? ar_strerror(found) : text;
 }
 
 std::string Items(archive* ar, ar_item_list list) {
@@ -59,7 +59,7 @@ CO_TEST(ItemLists, ShowWhatTheirFlagsAskFor) {
       {{.slice_id = 1}, "gone@1 half@1 kept@1 new@1"},
       {{.slice_id = 3}, "kept@1 link@3 new@2"},
       {{}, "new@4"},
-      {{.slice_id = 5}, "-5001"},
+      {{.slice_id = 5}, "Not found"},
       {{.start_name = "l", .slice_id = 3}, "link@3 new@2"},
       {{.slice_id = 3, .show_deleted = true}, "gone@2- kept@1 link@3 new@2"},
       {{.show_deleted = true}, "new@4"},
@@ -67,8 +67,8 @@ CO_TEST(ItemLists, ShowWhatTheirFlagsAskFor) {
       {{.slice_id = 3, .show_last_complete_version = true}, "half@1 kept@1 link@3 new@2"},
       {{.slice_id = 2, .start_slice_id = 2, .show_changes = true}, "gone@2- new@2"},
       {{.slice_id = 3, .start_slice_id = 3, .show_changes = true}, "half@3? link@3"},
-      {{.slice_id = 4, .start_slice_id = 3, .show_changes = true}, "-5099"},
-      {{.show_incomplete = true, .show_last_complete_version = true}, "-5099"},
+      {{.slice_id = 4, .start_slice_id = 3, .show_changes = true}, "Invalid parameters"},
+      {{.show_incomplete = true, .show_last_complete_version = true}, "Invalid parameters"},
   };
   for (const auto& [list, expected] : cases) EXPECT_EQ(Items(ar, list), expected);
 }
@@ -118,7 +118,7 @@ CO_TEST(ItemLists, ChildrenEndWhereTheirFolderDoes) {
 
   ArchiveWithSlice plain;
   archive_set_plain_sort(plain);
-  EXPECT_EQ(Items(plain, {.show_children = true}), "-5099");
+  EXPECT_EQ(Items(plain, {.show_children = true}), "Invalid parameters");
   EXPECT_EQ(archive_item_del(plain, "d", true), AR_ERR_INVALID_PARAMS);
 }
 
@@ -205,7 +205,7 @@ CO_TEST(ItemLists, WhatARemovedSliceHasLeftBehindIsNoBackup) {
     ASSERT_EQ(transaction.finish(ar->slices->recount()), 0);
     ar_item* item = nullptr;
     ar_item_info info;
-    EXPECT_EQ(Items(ar, {.slice_id = 2}), "-5001");
+    EXPECT_EQ(Items(ar, {.slice_id = 2}), "Not found");
     EXPECT_EQ(archive_item_query(ar, "new", 2, &item), AR_ERR_NOT_FOUND);
     EXPECT_EQ(archive_item_query_info(ar, "new", 2, &info), AR_ERR_NOT_FOUND);
     EXPECT_EQ(archive_item_exists(ar, "new", 2), AR_ERR_NOT_FOUND);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "trelvik/core/testing/error_codes.h"
+
 namespace Common::Registry {
 namespace {
 

@@ -11,6 +11,7 @@
 #include "trelvik/config/resources/string_resources.h"
 #include "trelvik/config/testing/module_builder.h"
 #include "trelvik/core/testing/assertion_watcher.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file_error.h"
 

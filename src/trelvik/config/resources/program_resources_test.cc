@@ -13,6 +13,7 @@
 #include "tests/support/temp_dir.h"
 #include "trelvik/config/resources/temporary_directory.h"
 #include "trelvik/config/testing/module_builder.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file.h"
 #include "trelvik/file/file_error.h"
@@ -184,12 +185,12 @@ TEST_F(InstalledProgram, ExtractsTheBundleOfItsLanguageForTheLengthOfItsRun) {
 
 TEST_F(InstalledProgram, RefusesAMissingOrDamagedBundleAndLeavesNothing) {
   WriteFile(beside_, Module());
-  EXPECT_EQ(Run("bundle").output, "624e20");
+  EXPECT_EQ(Run("bundle").output, "EnterpriseInstaller::kInternalError");
 
   // The temporary folder is everybody's, so a copy is told by its content.
   const std::string bundle = "first byte damaged, copied for " + dir_.Path();
   WriteFile(beside_, Damaged(Module({{"cert_bundle.pem", bundle}}), bundle));
-  EXPECT_EQ(Run("bundle").output, "4000d");
+  EXPECT_EQ(Run("bundle").output, "kFileCorrupted");
   EXPECT_EQ(RunCommand("grep -lsF " + ShellQuote(dir_.Path()) + " /tmp/*/cert_bundle.pem").output,
             "");
 }
@@ -205,7 +206,7 @@ TEST_F(InstalledProgram, ExtractsTheCertificatesThatItsStringsName) {
   install("none");
   EXPECT_THAT(Run("separate").output, MatchesRegex("/tmp/" + kGuid + "/\n"));
   install("2");
-  EXPECT_THAT(Run("separate").output, testing::EndsWith("624e20"));
+  EXPECT_THAT(Run("separate").output, testing::EndsWith("EnterpriseInstaller::kInternalError"));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "tests/support/temp_dir.h"
 #include "trelvik/config/registry/registry.h"
 #include "trelvik/core/debug/trace.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 
 namespace TestSupport {

@@ -4,7 +4,7 @@
 //   resource_probe bundle     extracts the CA bundle; prints its path, and the files beside it
 //   resource_probe separate   the same for separate certificates
 //
-// A Common::Error is printed as its code, with status 1.
+// A Common::Error is printed as the name of its code, with status 1.
 
 #include <array>
 #include <filesystem>
@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "trelvik/config/resources/temporary_certificate_storage.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/os_files.h"
 
@@ -53,6 +54,6 @@ int main(int argc, char** argv) try {
   if (command == "separate") PrintCertificates(TemporaryCertificateStorage::Type::kSeparateFiles);
   return 0;
 } catch (const Common::Error& error) {
-  std::cout << std::hex << error.Code().Value();
+  PrintTo(error.Code(), &std::cout);
   return 1;
 }

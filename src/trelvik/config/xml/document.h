@@ -36,8 +36,8 @@ class xml_parser {
   bool read(i_file* file, uint32_t& line, uint32_t& column);
 
   // Writes the document and flushes the file; without a root it does nothing. Failures are left in
-  // the file's last error. A document that the format cannot hold is refused with 0x40003 before
-  // anything is written.
+  // the file's last error. A document that the format cannot hold is refused with kFileWriteError
+  // before anything is written.
   void write(o_file* file, uint32_t flags) const;
 
   std::unique_ptr<tag> Root;

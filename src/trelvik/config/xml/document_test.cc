@@ -6,6 +6,7 @@
 #include <random>
 
 #include "trelvik/config/testing/xml_text.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/file/file_error.h"
 #include "trelvik/file/memory_file.h"
 

@@ -15,7 +15,8 @@ class xml_reader_interface {
   virtual ~xml_reader_interface() = default;
 
   // Reads a document of either version from a file that stands behind the magic. False for another
-  // version and when the file is in error: 0x40002 for one cut short, 0x4000D for other damage.
+  // version and when the file is in error: kFileEof for one cut short, kFileCorrupted for other
+  // damage.
   bool doParse(i_file& file);
 
   virtual void onDocumentStart() {}

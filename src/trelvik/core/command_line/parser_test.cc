@@ -4,6 +4,7 @@
 
 #include "trelvik/core/error.h"
 #include "trelvik/core/testing/assertion_watcher.h"
+#include "trelvik/core/testing/error_codes.h"
 
 namespace Common {
 namespace {
@@ -40,7 +41,7 @@ TEST(CommandLine, RefusesWhatIsNotAKeyword) {
       Parse({"-v", token});
       ADD_FAILURE() << token;
     } catch (const Error& error) {
-      EXPECT_EQ(error.Code().Value(), 10) << token;
+      EXPECT_EQ(error.Code(), kCommandLineDoesNotParse) << token;
     }
   }
 }

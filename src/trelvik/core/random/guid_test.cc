@@ -6,6 +6,7 @@
 
 #include "trelvik/core/error.h"
 #include "trelvik/core/testing/assertion_watcher.h"
+#include "trelvik/core/testing/error_codes.h"
 
 namespace Common {
 namespace {
@@ -52,7 +53,7 @@ TEST(Guid, ToGuidAcceptsLessThanIsGuid) {
       Core::ToGuid(text);
       ADD_FAILURE() << text;
     } catch (const Error& error) {
-      EXPECT_EQ(error.Code().Value(), 0xE60005);
+      EXPECT_EQ(error.Code(), Core::kCannotConvertStringToGuid);
       EXPECT_EQ(Narrow(error.Head()->GetText()), "'" + text + "' is not a GUID.");
     }
   }

@@ -5,6 +5,7 @@
 
 #include "trelvik/core/error.h"
 #include "trelvik/core/testing/assertion_watcher.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/testing/threads.h"
 #include "trelvik/core/threads/event.h"
 #include "trelvik/core/threads/thread_pool_api.h"
@@ -112,7 +113,7 @@ TEST(ThreadPool, NoThreadMeansNoHandle) {
       idle_workers.push_back(ThreadPool::CreateThread([] { return 0; }));
     ADD_FAILURE();
   } catch (const Error& error) {
-    EXPECT_EQ(error.Code().Value(), 7);
+    EXPECT_EQ(error.Code(), kCannotCreateThread);
   }
 }
 

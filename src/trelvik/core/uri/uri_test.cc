@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/uri/percent_coding.h"
 
@@ -46,19 +47,19 @@ TEST(Uri, TakesAddressesAndPathsApart) {
 TEST(Uri, SaysWhyItRefuses) {
   const struct {
     const char* text;
-    uint32_t code;
+    ErrorCode code;
     StringView left_over = {};
   } cases[] = {
-      {"", 0x260001},
-      {"http://10.0.0.1000/", 0x260002, u"0"},
-      {"http://1.2.3.4.5", 0x260002, u"."},
-      {"http://h:80x/", 0x260002, u"x"},
-      {"http://h/#a#b", 0x260002, u"#"},
-      {"http://[::1]/", 0x260002},
-      {"http://h/%4", 0x260002},
-      {"http://u:%zz@h/", 0x260002},
-      {"http://h/%ff", 0x260003},
-      {"http://h/?%ff", 0x260003},
+      {"", kUriEmpty},
+      {"http://10.0.0.1000/", kUriMalformed, u"0"},
+      {"http://1.2.3.4.5", kUriMalformed, u"."},
+      {"http://h:80x/", kUriMalformed, u"x"},
+      {"http://h/#a#b", kUriMalformed, u"#"},
+      {"http://[::1]/", kUriMalformed},
+      {"http://h/%4", kUriMalformed},
+      {"http://u:%zz@h/", kUriMalformed},
+      {"http://h/%ff", kUriNotUtf8},
+      {"http://h/?%ff", kUriNotUtf8},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.text);
@@ -66,7 +67,7 @@ TEST(Uri, SaysWhyItRefuses) {
       Uri uri(Widen(c.text));
       ADD_FAILURE() << "accepted";
     } catch (const Error& error) {
-      EXPECT_EQ(error.Code().Value(), c.code);
+      EXPECT_EQ(error.Code(), c.code);
       EXPECT_TRUE(c.left_over.empty() || error.Head()->GetWString("string") == c.left_over);
     }
   }

@@ -49,8 +49,8 @@ class PosixBackup : public ChunkFixture {
         CopyEntries(*from.OpenDir(entry.get()), *to.OpenDir(entry->FileName()));
       }
       ChunkRecorder sink;
-      EXPECT_EQ(CodeOf(Backup(from, entry->GetIdentifier().get(), {&sink}).Cause()), 0u);
-      EXPECT_EQ(CodeOf(Restore(to, entry->FileName(), sink.Chunks).Cause()), 0u);
+      EXPECT_EQ(CodeOf(Backup(from, entry->GetIdentifier().get(), {&sink}).Cause()), kNoError);
+      EXPECT_EQ(CodeOf(Restore(to, entry->FileName(), sink.Chunks).Cause()), kNoError);
     }
   }
 
@@ -146,12 +146,12 @@ TEST_F(PosixBackup, NoFailureOfTheSinkIsLost) {
       sink.Failure = fault;
       const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink});
       EXPECT_EQ(CodeOf(type < 7 ? error.Cause() : error),
-                fault == Fault::kNoBuffer ? 0x40006u : 0x40015u)
+                fault == Fault::kNoBuffer ? kFileOutOfMemory : kFileNetworkError)
           << type;
       EXPECT_FALSE(sink.HasError());
     }
   }
-  EXPECT_EQ(CodeOf(Backup(*dir_, nullptr, {}).Cause()), 0x40003u);
+  EXPECT_EQ(CodeOf(Backup(*dir_, nullptr, {}).Cause()), kFileWriteError);
 }
 
 TEST_F(PosixBackup, TheCommonChunksOfAnyFolderTakeOneCall) {
@@ -180,15 +180,15 @@ TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
   BecomeOrdinaryUser();
   Shell("touch file && setfattr -n user.a -v b file && chmod 0 file");
   ChunkRecorder sink;
-  EXPECT_EQ(CodeOf(Backup(*dir_, Entry(u"file").get(), {&sink})), 0x40014u);
+  EXPECT_EQ(CodeOf(Backup(*dir_, Entry(u"file").get(), {&sink})), kFileAccessDenied);
   const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink, nullptr, 4});
-  ASSERT_EQ(CodeOf(error), 0x40014u);
+  ASSERT_EQ(CodeOf(error), kFileAccessDenied);
   EXPECT_EQ(error.Head()->GetAString("path2"), "user.a");
 
   const auto unreadable = dir_->OpenI(u".", lock_mode::byte_ranges);  // a folder has no data
   const auto entry = dir_->GetIterator(u"file");
   EXPECT_EQ(CodeOf(BackupHelpers::CommonBackupFile(unreadable.get(), entry.get(), {&sink})),
-            0x40001u);
+            kFileReadError);
 
   ASSERT_EQ(symlink("no text: \xFF", (temp_ / "link").c_str()), 0);
   EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"link").get(), {&sink})), EILSEQ);
@@ -240,8 +240,8 @@ TEST_F(PosixBackup, ReportsProgressAndCanBeCancelled) {
 
   callback.CancelAfterSteps = 4;
   const Common::Error error = Backup(*dir_, Entry(u"file").get(), {&sink, &callback});
-  ASSERT_EQ(CodeOf(error), 0x40019u);
-  EXPECT_EQ(CodeOf(error.Cause()), 0x4000Fu);
+  ASSERT_EQ(CodeOf(error), kFileBackupError);
+  EXPECT_EQ(CodeOf(error.Cause()), kFileCanceled);
   EXPECT_EQ(error.Head()->GetWString("path"), dir_->FullPath());
   EXPECT_EQ(error.Head()->GetWString("name"), u"file");
   EXPECT_EQ(sink.Chunks.back().second.size(), 16384u);

@@ -20,7 +20,7 @@ class PosixDir : public LocalFiles {
  protected:
   PosixDir() { umask(022); }
 
-  uint32_t Code() { return CodeOf(dir_->last_error); }
+  Common::ErrorCode Code() { return CodeOf(dir_->last_error); }
 };
 
 TEST(PosixPath, HasANormalForm) {
@@ -61,9 +61,9 @@ TEST_F(PosixDir, ReadersShareAFileAndAWriterHasItAlone) {
   auto reader = dir_->OpenI(u"file", kWhole);
   EXPECT_TRUE(dir_->OpenI(u"file", kWhole));
   EXPECT_FALSE(dir_->Create(u"file", kWhole, nullptr));
-  EXPECT_EQ(Code(), 0x40017u);
+  EXPECT_EQ(Code(), kFileLockError);
   EXPECT_TRUE(dir_->OpenIO(u"file", lock_mode::byte_ranges));
-  EXPECT_EQ(Code(), 0u);
+  EXPECT_EQ(Code(), kNoError);
   EXPECT_EQ(ReadToEnd(*reader), "content");
 
   reader.reset();
@@ -78,20 +78,20 @@ TEST_F(PosixDir, ReadersShareAFileAndAWriterHasItAlone) {
 TEST_F(PosixDir, TellsWhyAnOpenFailed) {
   Shell("mkdir folder && mkfifo fifo && touch file");
   EXPECT_FALSE(dir_->OpenO(u"missing", kWhole));
-  EXPECT_EQ(Code(), 0x40011u);
+  EXPECT_EQ(Code(), kFileNotFound);
   EXPECT_EQ(dir_->last_error.Head()->GetAString("path"), temp_ / "missing");
   EXPECT_FALSE(dir_->Create(u"missing/file", kWhole, nullptr));
-  EXPECT_EQ(Code(), 0x40011u);
+  EXPECT_EQ(Code(), kFileNotFound);
   for (const auto* name : {u"folder", u"fifo"}) {
     EXPECT_FALSE(dir_->Create(name, kWhole, nullptr));
-    EXPECT_EQ(Code(), 0x4000Au);
-    EXPECT_EQ(CodeOf(dir_->last_error.Cause()), 0x40007u);
+    EXPECT_EQ(Code(), kFileCreateError);
+    EXPECT_EQ(CodeOf(dir_->last_error.Cause()), kFileOpenError);
   }
   // The failed open has left no lock behind.
   EXPECT_TRUE(dir_->OpenIO(u"fifo", kWhole));
 
   dir_->Remove(u"file\0.tmp"sv);
-  EXPECT_EQ(Code(), 0x40008u);
+  EXPECT_EQ(Code(), kFileRemoveError);
   Shell("test -f file");
 }
 
@@ -107,7 +107,7 @@ TEST_F(PosixDir, OpensOrCreatesAndKnowsAReplacedFile) {
   for (const char* change : {"touch new && mv new file", "rm file"}) {
     Shell(change);
     EXPECT_FALSE(dir_->NameLeadsTo(u"file", *file));
-    EXPECT_EQ(Code(), 0u);
+    EXPECT_EQ(Code(), kNoError);
   }
 }
 
@@ -117,7 +117,7 @@ TEST_F(PosixDir, IsOnlyAPath) {
   EXPECT_EQ(name, u"z.txt");
   EXPECT_EQ(below->FullPath(), dir_->FullPath() + u"x/y/");
   EXPECT_FALSE(below->GetIterator());
-  EXPECT_EQ(TakeCode(*below), 0x40011u);
+  EXPECT_EQ(TakeCode(*below), kFileNotFound);
 
   const auto root = dir_->OpenDir(u"/");
   EXPECT_EQ(root->FullPath(), u"/");
@@ -126,7 +126,7 @@ TEST_F(PosixDir, IsOnlyAPath) {
   EXPECT_EQ(below->CompareDir(dir_.get()), dir_relation::unrelated);
   EXPECT_EQ(below->CompareDir(dir_->OpenDir(u"x/yy").get()), dir_relation::unrelated);
   EXPECT_FALSE(dir_->OpenSpecialDir(file_type::directory_link));
-  EXPECT_EQ(Code(), 0x4000Eu);
+  EXPECT_EQ(Code(), kFileUnsupported);
 }
 
 TEST_F(PosixDir, MakesEntriesOfEveryKind) {
@@ -148,19 +148,19 @@ TEST_F(PosixDir, TellsWhyAChangeFailed) {
   BecomeOrdinaryUser();
   Shell("mkdir folder && touch folder/file");
   dir_->Remove(u"folder");
-  EXPECT_EQ(Code(), 0x40008u);
+  EXPECT_EQ(Code(), kFileRemoveError);
   dir_->RemoveDir(u"folder");
-  EXPECT_EQ(Code(), 0x40008u);
+  EXPECT_EQ(Code(), kFileRemoveError);
   dir_->CreateDir(u"folder", nullptr);
-  EXPECT_EQ(Code(), 0x40013u);
+  EXPECT_EQ(Code(), kFileAlreadyExists);
   dir_->CreateDeviceNode(u"node", file_type::symbolic_link, 0600, 0, 0);
-  EXPECT_EQ(Code(), 0x4000Au);
+  EXPECT_EQ(Code(), kFileCreateError);
   dir_->SetUnixOwner(u"folder", 0, 0);
-  EXPECT_EQ(Code(), 0x40014u);
+  EXPECT_EQ(Code(), kFileAccessDenied);
   dir_->SetDOSAttributes(u"folder", 0);
-  EXPECT_EQ(Code(), 0x4000Eu);
+  EXPECT_EQ(Code(), kFileUnsupported);
   dir_->Rename(u"from", u"to");
-  EXPECT_EQ(Code(), 0x40011u);
+  EXPECT_EQ(Code(), kFileNotFound);
   EXPECT_EQ(dir_->last_error.Head()->GetFieldList(), "path1,path2,$module");
   EXPECT_EQ(dir_->last_error.Head()->GetAString("path2"), temp_ / "to");
 }
@@ -179,11 +179,11 @@ TEST_F(PosixDir, ListsItsEntriesWithoutFollowingLinks) {
                                     {u"link", file_type::symbolic_link},
                                     {u".hidden", file_type::regular},
                                     {u"日本", file_type::regular}}));
-  EXPECT_EQ(CodeOf(entry->last_error), 0x40002u);
+  EXPECT_EQ(CodeOf(entry->last_error), kFileEof);
   EXPECT_EQ(entry->FileName(), u"");
   EXPECT_FALSE(entry->GetIdentifier());
   EXPECT_FALSE(dir_->OpenI(entry.get(), kWhole));
-  EXPECT_EQ(Code(), 0x40007u);
+  EXPECT_EQ(Code(), kFileOpenError);
 }
 
 TEST_F(PosixDir, DescribesAnEntryAsStatDoes) {
@@ -202,7 +202,7 @@ TEST_F(PosixDir, DescribesAnEntryAsStatDoes) {
   EXPECT_EQ(device->FileType(), file_type::character_device);
   EXPECT_EQ(std::pair(device->DeviceMajor(), device->DeviceMinor()), std::pair(1u, 3u));
   EXPECT_FALSE(dir_->GetIterator(u"missing"));
-  EXPECT_EQ(Code(), 0x40011u);
+  EXPECT_EQ(Code(), kFileNotFound);
 }
 
 TEST_F(PosixDir, ReachesAnEntryWhoseNameIsNoTextByIteratorAndIdentifier) {
@@ -220,7 +220,7 @@ TEST_F(PosixDir, ReachesAnEntryWhoseNameIsNoTextByIteratorAndIdentifier) {
   Shell("rm ./*");
   EXPECT_EQ(entry->Size(), 5);
   entry->Next();
-  EXPECT_EQ(TakeCode(*entry), 0x40002u);
+  EXPECT_EQ(TakeCode(*entry), kFileEof);
 }
 
 TEST_F(PosixDir, ListsTheFolderThatWasOpenedWhateverItsPathLeadsToNow) {
@@ -229,7 +229,7 @@ TEST_F(PosixDir, ListsTheFolderThatWasOpenedWhateverItsPathLeadsToNow) {
   Shell("mv folder moved && rm moved/a moved/b");
   std::map<Common::String, file_type> types;
   for (; !entry->HasError(); entry->Next()) types[entry->FileName()] = entry->FileType();
-  EXPECT_EQ(CodeOf(entry->last_error), 0x40002u);
+  EXPECT_EQ(CodeOf(entry->last_error), kFileEof);
   EXPECT_EQ(types.count(u"c"), 1u);
   EXPECT_EQ(types[u"d"], file_type::symbolic_link);
 }
@@ -253,12 +253,12 @@ TEST_F(PosixDir, DescribesItsVolume) {
 
   const auto missing = dir_->OpenDir(u"not/yet");
   missing->GetDriveSize(total, free, available);
-  EXPECT_EQ(CodeOf(missing->last_error), 0x40011u);
+  EXPECT_EQ(CodeOf(missing->last_error), kFileNotFound);
   EXPECT_EQ(total | free | available, 0);
 
   get_volume_request volume;
   missing->IOCTL(volume);
-  EXPECT_EQ(TakeCode(*missing), 0u);
+  EXPECT_EQ(TakeCode(*missing), kNoError);
   EXPECT_EQ(volume.Path, missing->FullPath());
   EXPECT_EQ(std::to_string(volume.DeviceMajor) + ':' + std::to_string(volume.DeviceMinor),
             Shell("stat --printf %Hd:%Ld ."));
@@ -267,7 +267,7 @@ TEST_F(PosixDir, DescribesItsVolume) {
   dir_->OpenDir(u"/proc")->IOCTL(file_system);
   EXPECT_EQ(file_system.Name, u"PROCFS");
   missing->IOCTL(file_system);
-  EXPECT_EQ(TakeCode(*missing), 0x40011u);
+  EXPECT_EQ(TakeCode(*missing), kFileNotFound);
 }
 
 TEST_F(PosixDir, SetsTheTimesOfEntriesButNotThroughLinks) {
@@ -279,14 +279,14 @@ TEST_F(PosixDir, SetsTheTimesOfEntriesButNotThroughLinks) {
     dir_->IOCTL(request);
     return Code();
   };
-  EXPECT_EQ(set(u"file", -1), 0u);
-  EXPECT_EQ(set(u"link", 5000), 0x4000Eu);
-  EXPECT_EQ(set(u"missing", 5000), 0x40011u);
+  EXPECT_EQ(set(u"file", -1), kNoError);
+  EXPECT_EQ(set(u"link", 5000), kFileUnsupported);
+  EXPECT_EQ(set(u"missing", 5000), kFileNotFound);
   EXPECT_EQ(Shell("TZ=UTC stat -c '%y %X' file"), "1969-12-31 23:59:59.999000000 +0000 2\n");
 
   set_file_times_request for_files;
   dir_->IOCTL(for_files);
-  EXPECT_EQ(Code(), 0x4000Eu);
+  EXPECT_EQ(Code(), kFileUnsupported);
 }
 
 }  // namespace

@@ -20,19 +20,19 @@ TEST(PosixError, MapsErrnoAndKeepsItAsTheCause) {
   struct Case {
     int Number;
     Common::ErrorCode Default;
-    uint32_t Expected;
+    Common::ErrorCode Expected;
   };
-  for (const Case& c : std::initializer_list<Case>{{EPERM, kFileReadError, 0x40014},
-                                                   {EACCES, kFileReadError, 0x40014},
-                                                   {EACCES, kFileLockError, 0x40017},
-                                                   {ENOENT, kFileReadError, 0x40011},
-                                                   {ENOMEM, kFileReadError, 0x40006},
-                                                   {EBUSY, kFileReadError, 0x4000B},
-                                                   {EEXIST, kFileReadError, 0x40013},
-                                                   {ENOSPC, kFileReadError, 0x40004},
-                                                   {EROFS, kFileReadError, 0x4000C},
-                                                   {ENOTSUP, kFileLockError, 0x4000E},
-                                                   {EIO, kFileSeekError, 0x40005}}) {
+  for (const Case& c : std::initializer_list<Case>{{EPERM, kFileReadError, kFileAccessDenied},
+                                                   {EACCES, kFileReadError, kFileAccessDenied},
+                                                   {EACCES, kFileLockError, kFileLockError},
+                                                   {ENOENT, kFileReadError, kFileNotFound},
+                                                   {ENOMEM, kFileReadError, kFileOutOfMemory},
+                                                   {EBUSY, kFileReadError, kFileNotReady},
+                                                   {EEXIST, kFileReadError, kFileAlreadyExists},
+                                                   {ENOSPC, kFileReadError, kFileDiskFull},
+                                                   {EROFS, kFileReadError, kFileReadOnly},
+                                                   {ENOTSUP, kFileLockError, kFileUnsupported},
+                                                   {EIO, kFileSeekError, kFileSeekError}}) {
     errno = c.Number;
     const Common::Error error = posix_base_file::ConvertErrorCode(LINE_TAG, c.Default, "/p");
     EXPECT_EQ(CodeOf(error), c.Expected) << c.Number;
@@ -51,7 +51,7 @@ TEST_F(PosixFile, ReadsWritesAndSeeks) {
   EXPECT_EQ(file_->SeekRel(-1), 5);
   EXPECT_EQ(ReadToEnd(*file_), "c67");
   EXPECT_EQ(file_->SeekEnd(int64_t{1} << 32), (int64_t{1} << 32) + 8);
-  EXPECT_EQ(TakeCode(*file_), 0u);
+  EXPECT_EQ(TakeCode(*file_), kNoError);
   EXPECT_EQ(Shell("cat file"), "012abc67");
 }
 
@@ -62,17 +62,17 @@ TEST_F(PosixFile, AnErrorStopsTransfersAndNoSeekClearsIt) {
   write_only->Truncate(0);
   errno = EBADF;
   EXPECT_EQ(write_only->SeekEnd(0), 10);
-  EXPECT_EQ(CodeOf(write_only->last_error), 0x40001u);
+  EXPECT_EQ(CodeOf(write_only->last_error), kFileReadError);
   EXPECT_EQ(ErrnoOf(write_only->last_error), EBADF);
   EXPECT_EQ(Shell("cat file"), "0123456789");
 
   EXPECT_EQ(write_only->Seek(-1), 0);
-  EXPECT_EQ(TakeCode(*write_only), 0x40005u);
+  EXPECT_EQ(TakeCode(*write_only), kFileSeekError);
 }
 
 TEST_F(PosixFile, TheSizeLimitIsAShortWriteAndNoSignal) {
   size_t done = 0;
-  uint32_t after_counted_write = 0;
+  Common::ErrorCode after_counted_write;
   {
     const TestSupport::FullDisk full(12);
     file_->Write("abcd", 4, done);
@@ -80,8 +80,8 @@ TEST_F(PosixFile, TheSizeLimitIsAShortWriteAndNoSignal) {
     file_->Write("abcd", 4);
   }
   EXPECT_EQ(done, 2u);
-  EXPECT_EQ(after_counted_write, 0u);
-  EXPECT_EQ(TakeCode(*file_), 0x40004u);
+  EXPECT_EQ(after_counted_write, kNoError);
+  EXPECT_EQ(TakeCode(*file_), kFileDiskFull);
 }
 
 TEST_F(PosixFile, RangeLocksWorkOnlyWhereTheyWereAskedFor) {
@@ -89,17 +89,17 @@ TEST_F(PosixFile, RangeLocksWorkOnlyWhereTheyWereAskedFor) {
   reader->LockShared(50, 10, false);
   file_->LockExclusive(0, 100, false);
   EXPECT_EQ(ErrnoOf(file_->last_error), EAGAIN);
-  EXPECT_EQ(TakeCode(*file_), 0x40017u);
+  EXPECT_EQ(TakeCode(*file_), kFileLockError);
 
   const auto whole = dir_->OpenIO(u"file", lock_mode::whole_file);
   whole->LockExclusive(0, 100, false);
-  EXPECT_EQ(TakeCode(*whole), 0u);
+  EXPECT_EQ(TakeCode(*whole), kNoError);
 
   reader->Unlock(50, 10);
   file_->LockExclusive(0, 100, true);
-  EXPECT_EQ(TakeCode(*file_), 0u);
+  EXPECT_EQ(TakeCode(*file_), kNoError);
   reader->Unlock(50, 10);
-  EXPECT_EQ(TakeCode(*reader), 0x40017u);
+  EXPECT_EQ(TakeCode(*reader), kFileLockError);
 }
 
 TEST_F(PosixFile, SetsTimesOnBothSidesOf1970) {
@@ -131,14 +131,14 @@ TEST_F(PosixFile, AnswersItsRequests) {
   host.Request = TIOCGWINSZ;
   file_->IOCTL(host);
   EXPECT_EQ(host.ErrorNumber, ENOTTY);
-  EXPECT_EQ(TakeCode(*file_), 0u);
+  EXPECT_EQ(TakeCode(*file_), kNoError);
 
   hole.Length = -1;
   file_->IOCTL(hole);
-  EXPECT_EQ(TakeCode(*file_), 0x40003u);
+  EXPECT_EQ(TakeCode(*file_), kFileWriteError);
   ioctl_argument wide_code(deallocate_request::kCode | uint64_t{1} << 32);
   file_->IOCTL(wide_code);
-  EXPECT_EQ(TakeCode(*file_), 0x4000Eu);
+  EXPECT_EQ(TakeCode(*file_), kFileUnsupported);
 }
 
 TEST_F(PosixFile, TellsTheSectorUnderItsPosition) {

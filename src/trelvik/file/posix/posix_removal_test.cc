@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 
 class PosixRemoval : public LocalFiles {
  protected:
-  uint32_t Remove(Common::StringView name, bool keep_top = false) {
+  Common::ErrorCode Remove(Common::StringView name, bool keep_top = false) {
     return CodeOf(RemoveDirRecursive(*dir_->OpenDir(name), keep_top));
   }
   std::string Tree() const { return Shell("find * | LC_ALL=C sort | tr '\\n' ' '"); }
@@ -29,10 +29,10 @@ class PosixRemoval : public LocalFiles {
 
 TEST_F(PosixRemoval, UnlinksALinkAtTheTopAndFollowsItOnlyToKeepIt) {
   Shell("mkdir target && touch target/file && ln -s target link");
-  EXPECT_EQ(Remove(u"link"), 0u);
+  EXPECT_EQ(Remove(u"link"), kNoError);
   EXPECT_EQ(Tree(), "target target/file ");
   Shell("ln -s target link");
-  EXPECT_EQ(Remove(u"link", /*keep_top=*/true), 0u);
+  EXPECT_EQ(Remove(u"link", /*keep_top=*/true), kNoError);
   EXPECT_EQ(Tree(), "link target ");
 }
 
@@ -42,13 +42,13 @@ TEST_F(PosixRemoval, NoLinkOfAStrangerInASharedFolderIsFollowed) {
   Shell("chmod 755 . && mkdir own && touch own/file && chown -R 65534 own && mkdir -m 1777 shared");
   Shell("ln -s ../own shared/trap && chown -h 123 shared/trap && ln -s ../own shared/roots");
   ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
-  const uint32_t through_trap = Remove(u"shared/trap", /*keep_top=*/true);
+  const Common::ErrorCode through_trap = Remove(u"shared/trap", /*keep_top=*/true);
   const bool is_there = access((temp_ / "own/file").c_str(), F_OK) == 0;
-  const uint32_t through_roots = Remove(u"shared/roots", /*keep_top=*/true);
+  const Common::ErrorCode through_roots = Remove(u"shared/roots", /*keep_top=*/true);
   ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(through_trap, 0x40014u);
+  EXPECT_EQ(through_trap, kFileAccessDenied);
   EXPECT_TRUE(is_there);
-  EXPECT_EQ(through_roots, 0u);
+  EXPECT_EQ(through_roots, kNoError);
 }
 
 TEST_F(PosixRemoval, AFolderThatMayNotBeEnteredGoesIfItIsEmpty) {
@@ -60,15 +60,15 @@ TEST_F(PosixRemoval, AFolderThatMayNotBeEnteredGoesIfItIsEmpty) {
     Shell("chown 65534 . full full/file top top/empty");
     ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
   }
-  const uint32_t empty = Remove(u"top");
+  const Common::ErrorCode empty = Remove(u"top");
   const Common::Error full = RemoveDirRecursive(*dir_->OpenDir(u"full"), /*keep_top=*/false);
   const Common::Error kept = RemoveDirRecursive(*dir_->OpenDir(u"full"), /*keep_top=*/true);
   if (is_root) {
     ASSERT_EQ(seteuid(0), 0);
   }
-  EXPECT_EQ(empty, 0u);
-  EXPECT_EQ(CodeOf(full), 0x40014u);
-  EXPECT_EQ(CodeOf(kept), 0x40014u);
+  EXPECT_EQ(empty, kNoError);
+  EXPECT_EQ(CodeOf(full), kFileAccessDenied);
+  EXPECT_EQ(CodeOf(kept), kFileAccessDenied);
   Shell("chmod 755 full");
   EXPECT_EQ(Tree(), "full full/file ");
 }
@@ -80,7 +80,7 @@ TEST_F(PosixRemoval, LeavesAMountOfTheSameFileSystemAlone) {
   Shell("mkdir -p data top/mounted && touch data/file top/file");
   const std::string mounted = temp_ / "top/mounted";
   ASSERT_EQ(mount((temp_ / "data").c_str(), mounted.c_str(), "", MS_BIND, ""), 0);
-  EXPECT_EQ(Remove(u"top"), 0x40008u);  // which is no longer empty
+  EXPECT_EQ(Remove(u"top"), kFileRemoveError);  // which is no longer empty
   EXPECT_EQ(umount(mounted.c_str()), 0);
   EXPECT_EQ(Tree(), "data data/file top top/mounted ");
 }
@@ -102,7 +102,7 @@ TEST_F(PosixRemoval, RemovesTreesWiderAndDeeperThanItMayOpenFolders) {
     folder.Reset(openat(folder.Get(), name.c_str(), O_RDONLY));
     Platform::UniqueFd(openat(folder.Get(), "file", O_CREAT | O_WRONLY, 0600));
   }
-  EXPECT_EQ(Remove(u"tree"), 0u);
+  EXPECT_EQ(Remove(u"tree"), kNoError);
   setrlimit(RLIMIT_NOFILE, &descriptors);
   EXPECT_EQ(Shell("ls"), "");
 }
@@ -126,10 +126,10 @@ TEST_F(PosixRemoval, WhatComesAndGoesMeanwhileIsNoFailure) {
       for (; !entry->HasError(); entry->Next()) {
         found += entry->FileType() == file_type::regular && entry->FileName() != u"temporary";
       }
-      EXPECT_EQ(CodeOf(entry->last_error), 0x40002u);
+      EXPECT_EQ(CodeOf(entry->last_error), kFileEof);
       EXPECT_EQ(found, kFiles);
     }
-    EXPECT_EQ(Remove(u"busy", /*keep_top=*/true), 0u);
+    EXPECT_EQ(Remove(u"busy", /*keep_top=*/true), kNoError);
     stop = true;
     neighbour.join();
     EXPECT_EQ(Shell("ls busy"), "");
@@ -160,9 +160,9 @@ TEST_F(PosixRemoval, RootFollowsNoLinkOfAnotherUserOnThePath) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   Shell("mkdir -p target/top && touch target/top/file && ln -s target link");
   Shell("cp -P link his && chown -h 65534 his");
-  EXPECT_EQ(Remove(u"his/top"), 0x40014u);
+  EXPECT_EQ(Remove(u"his/top"), kFileAccessDenied);
   EXPECT_EQ(Tree(), "his link target target/top target/top/file ");
-  EXPECT_EQ(Remove(u"link/top"), 0u);
+  EXPECT_EQ(Remove(u"link/top"), kNoError);
   EXPECT_EQ(Tree(), "his link target ");
 }
 

@@ -65,14 +65,15 @@ Chunk WithSize(Chunk identity, uint32_t size) {
 class PosixRestore : public ChunkFixture {
  protected:
   // The code of the reason, 0 for success.
-  uint32_t Run(std::vector<Chunk> chunks, backup_callback* callback = nullptr, uint32_t flags = 0) {
+  Common::ErrorCode Run(std::vector<Chunk> chunks, backup_callback* callback = nullptr,
+                        uint32_t flags = 0) {
     const Common::Error error = Restore(*dir_, u"entry", std::move(chunks), callback, flags);
-    EXPECT_THAT(CodeOf(error), testing::AnyOf(0u, 0x4001Au));
+    EXPECT_THAT(CodeOf(error), testing::AnyOf(kNoError, kFileRestoreError));
     return CodeOf(error.Cause());
   }
 
   // As for a folder about which nothing but its interfaces is known.
-  static uint32_t RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks) {
+  static Common::ErrorCode RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks) {
     ChunkPlayer source(std::move(chunks));
     RestoreHelpers::DirEntryBuilder entry(dir, u"entry");
     return CodeOf(RestoreHelpers::CommonRestoreChunkProcessor(entry).DoRestore({&source}));
@@ -98,7 +99,7 @@ TEST_F(PosixRestore, TheFirstChunkThatTellsATypeMakesTheEntry) {
       {{Identity(4, kUnknown)}, "srw-------"},
   };
   for (const auto& [chunks, expected] : cases) {
-    EXPECT_EQ(Run(chunks), 0u) << expected;
+    EXPECT_EQ(Run(chunks), kNoError) << expected;
     EXPECT_EQ(Outcome(), expected);
   }
 }
@@ -106,26 +107,26 @@ TEST_F(PosixRestore, TheFirstChunkThatTellsATypeMakesTheEntry) {
 TEST_F(PosixRestore, AFailureLeavesNothingButAFolder) {
   const std::string huge_attribute = Number(2, 2) + Number(65537, 8) + "a\0"s;
   const std::string huge_fork = Number(23, 2) + Number(~0ull, 8) + "com.apple.ResourceFork\0"s;
-  const std::tuple<const char*, std::vector<Chunk>, uint32_t> cases[] = {
-      {"unrepresentable", {{3, ""}}, 0x4000E},
-      {"unknown type", {Identity(7, 0600)}, 0x4000D},
-      {"second type", {kData, Identity(3, 0600)}, 0x4000D},
-      {"device without numbers", {Identity(2, 0600)}, 0x4000D},
-      {"link without end", {Identity(5, 0777, "\1\0a\0\0"s)}, 0x4000D},
-      {"huge identity", {kData, WithSize(Identity(0, 0600), 131095)}, 0x4000D},
-      {"longest identity, cut", {kData, WithSize(Identity(0, 0600), 131094)}, 0x40002},
-      {"huge attribute, cut", {kData, {7, huge_attribute}}, 0x40002},
-      {"huge fork, cut", {kData, {7, huge_fork}}, 0x40002},
-      {"short sparse block", {{2, Stream(9, "1234567")}}, 0x4000D},
-      {"backwards", {{2, Sparse(5, "a") + Stream(1, "b")}}, 0x4000D},
-      {"beyond all sizes", {{2, Sparse(INT64_MAX, "a")}}, 0x4000D},
-      {"broken source", {kData, {ChunkPlayer::kBroken, ""}}, 0x40015},
+  const std::tuple<const char*, std::vector<Chunk>, Common::ErrorCode> cases[] = {
+      {"unrepresentable", {{3, ""}}, kFileUnsupported},
+      {"unknown type", {Identity(7, 0600)}, kFileCorrupted},
+      {"second type", {kData, Identity(3, 0600)}, kFileCorrupted},
+      {"device without numbers", {Identity(2, 0600)}, kFileCorrupted},
+      {"link without end", {Identity(5, 0777, "\1\0a\0\0"s)}, kFileCorrupted},
+      {"huge identity", {kData, WithSize(Identity(0, 0600), 131095)}, kFileCorrupted},
+      {"longest identity, cut", {kData, WithSize(Identity(0, 0600), 131094)}, kFileEof},
+      {"huge attribute, cut", {kData, {7, huge_attribute}}, kFileEof},
+      {"huge fork, cut", {kData, {7, huge_fork}}, kFileEof},
+      {"short sparse block", {{2, Stream(9, "1234567")}}, kFileCorrupted},
+      {"backwards", {{2, Sparse(5, "a") + Stream(1, "b")}}, kFileCorrupted},
+      {"beyond all sizes", {{2, Sparse(INT64_MAX, "a")}}, kFileCorrupted},
+      {"broken source", {kData, {ChunkPlayer::kBroken, ""}}, kFileNetworkError},
   };
   for (const auto& [what, chunks, code] : cases) {
     EXPECT_EQ(Run(chunks), code) << what;
     EXPECT_EQ(Outcome(), "") << what;
   }
-  EXPECT_EQ(Run({Dos(0x10), Identity(0, 0600)}), 0x4000Du);
+  EXPECT_EQ(Run({Dos(0x10), Identity(0, 0600)}), kFileCorrupted);
   EXPECT_EQ(Outcome("%F"), "directory");
 }
 
@@ -143,28 +144,28 @@ TEST_F(PosixRestore, APayloadOfKnownLengthCutAnywhereIsTheEndOfFile) {
        }) {
     // A chunk of records may hold none.
     for (size_t length = type == 2 || type == 7 ? 1 : 0; length < payload.size(); ++length) {
-      EXPECT_EQ(Run({kData, {type, payload.substr(0, length)}}), 0x40002u) << type << ' ' << length;
+      EXPECT_EQ(Run({kData, {type, payload.substr(0, length)}}), kFileEof) << type << ' ' << length;
       EXPECT_FALSE(dir_->GetIterator(u"entry"));
     }
-    EXPECT_EQ(Run({kData, {type, payload}}), 0u) << type;
+    EXPECT_EQ(Run({kData, {type, payload}}), kNoError) << type;
     Outcome();
   }
 }
 
 TEST_F(PosixRestore, UsesWhatExistsOnlyWhenItIsOfTheSameKind) {
   Shell("echo older and longer > entry");
-  EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), 0x40013u);
-  EXPECT_EQ(Run({Identity(3, 0600)}), 0x40013u);
+  EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), kFileAlreadyExists);
+  EXPECT_EQ(Run({Identity(3, 0600)}), kFileAlreadyExists);
   EXPECT_EQ(Shell("stat -c %A entry; cat entry"), "-rw-r--r--\nolder and longer\n");
-  EXPECT_EQ(Run({kData}), 0u);
+  EXPECT_EQ(Run({kData}), kNoError);
   EXPECT_EQ(Outcome("%s"), "4");
 
   Shell("mkfifo entry");
-  EXPECT_EQ(Run({kData}), 0x4000Au);
+  EXPECT_EQ(Run({kData}), kFileCreateError);
   EXPECT_EQ(Outcome("%F"), "fifo");
 
   Shell("mkdir entry");
-  EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), 0u);
+  EXPECT_EQ(Run({Dos(0x10), Identity(128, 0700)}), kNoError);
   EXPECT_EQ(Outcome(), "drwx------");
 }
 
@@ -178,16 +179,16 @@ TEST_F(PosixRestore, DataThatDoesNotReachTheDiskIsAFailure) {
     Common::StringView Device;
   } dir(temp_.Path());
   dir.Device = u"/dev/full";
-  EXPECT_EQ(RestoreByInterfaces(dir, {kData}), 0x40004u);
+  EXPECT_EQ(RestoreByInterfaces(dir, {kData}), kFileDiskFull);
   dir.Device = u"/dev/null";  // takes every write, but cannot be flushed
-  EXPECT_EQ(RestoreByInterfaces(dir, {kData}), 0x40003u);
+  EXPECT_EQ(RestoreByInterfaces(dir, {kData}), kFileWriteError);
 }
 
 TEST_F(PosixRestore, NeverWritesThroughALink) {
   Shell("printf precious > other");
   for (const std::string target : {"other", "missing"}) {
     Shell("ln -s " + target + " entry");
-    EXPECT_EQ(Run({kData, Identity(0, 0600)}), 0x4000Au);
+    EXPECT_EQ(Run({kData, Identity(0, 0600)}), kFileCreateError);
     EXPECT_EQ(Outcome("%F"), "symbolic link");
   }
   EXPECT_EQ(Shell("ls; cat other"), "other\nprecious");
@@ -202,8 +203,8 @@ TEST_F(PosixRestore, AFileIsPrivateUntilItsPermissionsAreKnown) {
   callback.Look = [&] { seen += Shell("stat -c %a .restore-*"); };
   std::thread([&] {
     ForbidNamelessFiles();
-    EXPECT_EQ(Run({kData, Identity(0, 0640)}, &callback), 0u);
-    EXPECT_EQ(Run({kData}, &callback), 0u);
+    EXPECT_EQ(Run({kData, Identity(0, 0640)}, &callback), kNoError);
+    EXPECT_EQ(Run({kData}, &callback), kNoError);
   }).join();
   EXPECT_EQ(seen, "600\n600\n");
   EXPECT_EQ(Outcome("%a"), "640");
@@ -243,7 +244,7 @@ TEST_F(PosixRestore, ARunningProgramIsReplaced) {
   char* const arguments[] = {name.data(), duration.data(), nullptr};
   pid_t process = 0;
   ASSERT_EQ(posix_spawn(&process, program.c_str(), nullptr, nullptr, arguments, environ), 0);
-  EXPECT_EQ(Run({kData, Identity(0, 0755)}), 0u);
+  EXPECT_EQ(Run({kData, Identity(0, 0755)}), kNoError);
   EXPECT_EQ(Outcome("%a %s"), "755 4");
   kill(process, SIGKILL);
   waitpid(process, nullptr, 0);
@@ -252,20 +253,20 @@ TEST_F(PosixRestore, ARunningProgramIsReplaced) {
 TEST_F(PosixRestore, TheCallerDecidesAboutARefusedOwner) {
   BecomeOrdinaryUser();
   const std::vector<Chunk> foreign = {kData, Times(5000), Identity(0, 06700, "", /*owner=*/0)};
-  EXPECT_EQ(Run(foreign), 0u);
+  EXPECT_EQ(Run(foreign), kNoError);
   EXPECT_EQ(Outcome("%A %s %Y"), "-rwx------ 4 5");
 
   ScriptedCallback callback;
   callback.Answer = security_answer::ignore;
-  EXPECT_EQ(Run(foreign, &callback), 0u);
+  EXPECT_EQ(Run(foreign, &callback), kNoError);
   EXPECT_EQ(Outcome(), "-rwx------");
-  EXPECT_EQ(CodeOf(callback.Question), 0x40023u);
+  EXPECT_EQ(CodeOf(callback.Question), kFileSecurityWriteError);
   EXPECT_EQ(ErrnoOf(callback.Question), EPERM);
   EXPECT_EQ(callback.Path, dir_->FullPath() + u"entry");
 
   for (const int answer : {0, 3}) {
     callback.Answer = security_answer{answer};
-    EXPECT_EQ(Run(foreign, &callback), 0x40014u);
+    EXPECT_EQ(Run(foreign, &callback), kFileAccessDenied);
     EXPECT_EQ(Outcome(), "");
   }
 }
@@ -275,14 +276,15 @@ TEST_F(PosixRestore, ARefusedTimeDoesNotSkipThePermissions) {
     using posix_dir::posix_dir;
     void IOCTL(ioctl_argument&) override { last_error = FileError(LINE_TAG, kFileWriteError); }
   } dir(temp_.Path());
-  EXPECT_EQ(RestoreByInterfaces(dir, {Times(5000), Identity(3, 0666)}), 0u);
+  EXPECT_EQ(RestoreByInterfaces(dir, {Times(5000), Identity(3, 0666)}), kNoError);
   EXPECT_EQ(Outcome(), "prw-rw-rw-");
 }
 
 TEST_F(PosixRestore, FillsInMissingTimesOrLeavesThemAlone) {
-  EXPECT_EQ(Run({Times(0, 7000)}), 0u);
+  EXPECT_EQ(Run({Times(0, 7000)}), kNoError);
   EXPECT_EQ(Outcome("%X %Y"), "7 7");
-  EXPECT_EQ(Run({Times(7000), {5, "not read"}}, nullptr, restore_file_params::kWithoutTimes), 0u);
+  EXPECT_EQ(Run({Times(7000), {5, "not read"}}, nullptr, restore_file_params::kWithoutTimes),
+            kNoError);
   EXPECT_NE(Outcome("%Y"), "7");
 }
 
@@ -291,7 +293,7 @@ TEST_F(PosixRestore, KeepsTheAttributesOfMacOsInTheUsersNameSpace) {
                  {7, Attribute("com.apple.system.Security", "list") +
                          Attribute("com.apple.ResourceFork", "fork") +
                          Attribute("com.apple.quarantine", "q")}}),
-            0u);
+            kNoError);
   EXPECT_EQ(
       Shell("getfattr -d entry"),
       "# file: entry\nuser.com.apple.ResourceFork=\"fork\"\nuser.com.apple.quarantine=\"q\"\n\n");
@@ -302,7 +304,7 @@ TEST_F(PosixRestore, LaysWindowsStreamsOutWithHoles) {
   EXPECT_EQ(Run({{2, Stream(1, "head") + Stream(1, "skipped", "name") + Stream(3, "skipped") +
                          Sparse(6, "") + Sparse(8, "tail") + Sparse(15, "")}},
                 &callback),
-            0u);
+            kNoError);
   EXPECT_EQ(Shell("cat entry"), "head\0\0\0\0tail\0\0\0"s);
   EXPECT_THAT(callback.Progress, testing::ElementsAre(4, 4));
 }
@@ -310,12 +312,12 @@ TEST_F(PosixRestore, LaysWindowsStreamsOutWithHoles) {
 TEST_F(PosixRestore, ReportsEachStepAndCanBeCancelled) {
   const Chunk large{4, std::string(40000, 'x')};
   ScriptedCallback callback;
-  EXPECT_EQ(Run({large}, &callback), 0u);
+  EXPECT_EQ(Run({large}, &callback), kNoError);
   EXPECT_THAT(callback.Progress, testing::ElementsAre(16384, 16384, 7232));
   Outcome();
 
   callback.CancelAfterSteps = 4;
-  EXPECT_EQ(Run({large}, &callback), 0x4000Fu);
+  EXPECT_EQ(Run({large}, &callback), kFileCanceled);
   EXPECT_EQ(Outcome(), "");
 }
 
@@ -328,10 +330,10 @@ TEST_F(PosixRestore, ARefusedListOrCapabilityIsLikeARefusedOwnerAndOpensNothing)
        {std::pair{Attribute("system.posix_acl_access", list), "740"},
         {Attribute("security.capability", capability), "770"}}) {
     const std::vector<Chunk> chunks = {kData, Identity(0, 0770), {7, attribute}};
-    EXPECT_EQ(Run(chunks), 0u);
+    EXPECT_EQ(Run(chunks), kNoError);
     EXPECT_EQ(Outcome("%a"), mode);
     ScriptedCallback strict;
-    EXPECT_NE(Run(chunks, &strict), 0u);
+    EXPECT_NE(Run(chunks, &strict), kNoError);
     EXPECT_EQ(Outcome(), "");
   }
 }
@@ -344,24 +346,24 @@ TEST_F(PosixRestore, AFailureLosesNothingOfTheOldFile) {
   cancelled.CancelAfterSteps = 1;
   const std::vector<Chunk> refused = {
       kData, {7, Attribute("no.such.space", "x")}, {10, "\2\0\0\0"s}};
-  EXPECT_EQ(Run({kData, {ChunkPlayer::kBroken, ""}}), 0x40015u);
-  EXPECT_EQ(Run({kData, Identity(3, 0600)}), 0x4000Du);
-  EXPECT_EQ(Run({kData}, &cancelled), 0x4000Fu);
-  EXPECT_EQ(Run(refused, &strict), 0x4000Eu);
+  EXPECT_EQ(Run({kData, {ChunkPlayer::kBroken, ""}}), kFileNetworkError);
+  EXPECT_EQ(Run({kData, Identity(3, 0600)}), kFileCorrupted);
+  EXPECT_EQ(Run({kData}, &cancelled), kFileCanceled);
+  EXPECT_EQ(Run(refused, &strict), kFileUnsupported);
   strict.Answer = security_answer{3};
-  EXPECT_EQ(Run(refused, &strict), 0x4000Eu);
+  EXPECT_EQ(Run(refused, &strict), kFileUnsupported);
   EXPECT_EQ(Shell(describe), before);
 }
 
 TEST_F(PosixRestore, WhoHasTheOldFileOpenSeesNothingOfTheNew) {
   Shell("printf older > entry && ln entry other");
   const auto reader = dir_->OpenI(u"entry", lock_mode::byte_ranges);
-  EXPECT_EQ(Run({kData, Identity(0, 0600)}), 0u);
+  EXPECT_EQ(Run({kData, Identity(0, 0600)}), kNoError);
   EXPECT_EQ(ReadToEnd(*reader), "older");
   EXPECT_EQ(Shell("cat entry other"), "dataolder");
 
   const auto holder = dir_->OpenI(u"entry", lock_mode::whole_file);
-  EXPECT_EQ(Run({kData}), 0x40017u);
+  EXPECT_EQ(Run({kData}), kFileLockError);
   EXPECT_EQ(Shell("ls -A"), "entry\nother\n");
 }
 
@@ -391,7 +393,7 @@ TEST_F(PosixRestore, OnesOwnReadOnlyFileIsReplaced) {
   BecomeOrdinaryUser();
   for (const std::string mode : {"400", "000"}) {
     Shell("printf older > entry && chmod " + mode + " entry");
-    EXPECT_EQ(Run({kData, Identity(0, 0640)}), 0u);
+    EXPECT_EQ(Run({kData, Identity(0, 0640)}), kNoError);
     EXPECT_EQ(Outcome("%a %s"), "640 4");
   }
 }
@@ -403,9 +405,9 @@ TEST_F(PosixRestore, WhereTheFolderAllowsNoNewFileTheOldOneIsOverwritten) {
   EXPECT_FALSE(Restore(*dir_, u"folder/entry", {kData}));
   EXPECT_EQ(Shell("cat folder/entry; stat -c %a folder/entry"), "data640\n");
   EXPECT_EQ(Shell("stat -c %i folder/entry"), inode);
-  EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/new", {kData}).Cause()), 0x40014u);
+  EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/new", {kData}).Cause()), kFileAccessDenied);
   Shell("chmod 400 folder/entry");
-  EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/entry", {kData}).Cause()), 0x40014u);
+  EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/entry", {kData}).Cause()), kFileAccessDenied);
 }
 
 TEST_F(PosixRestore, AFileStaysInItsGroupWhereItsOwnerIsRefused) {
@@ -438,7 +440,7 @@ TEST_F(PosixRestore, AFileThatCannotGetItsNameIsAFailure) {
   rival.entry = temp_ / "entry";
   for (const char* before : {"", "older"}) {
     if (*before != '\0') Shell("printf older > entry");
-    EXPECT_NE(Run({kData}, &rival), 0u) << before;
+    EXPECT_NE(Run({kData}, &rival), kNoError) << before;
     EXPECT_EQ(Outcome("%F"), "directory") << before;
     EXPECT_EQ(Shell("ls -A"), "");
   }
@@ -451,7 +453,7 @@ TEST_F(PosixRestore, AFileKeepsWhatTheStreamSaysNothingAbout) {
   const std::string describe =
       "stat -c %u:%g entry; getfattr -d entry; lsattr entry 2>/dev/null | cut -d' ' -f1";
   const std::string before = Shell(describe);
-  EXPECT_EQ(Run({kData, {7, Attribute("user.a", "b")}}), 0u);
+  EXPECT_EQ(Run({kData, {7, Attribute("user.a", "b")}}), kNoError);
   Shell("setfattr -x user.a entry");
   EXPECT_EQ(Shell(describe), before);
   // The list gave the group nothing.
@@ -461,9 +463,9 @@ TEST_F(PosixRestore, AFileKeepsWhatTheStreamSaysNothingAbout) {
 TEST_F(PosixRestore, AnAttributeThatCannotBeKeptIsLeftOut) {
   const std::string huge = Attribute("user.huge", std::string(65537, 'x'));
   for (const auto& [attribute, code] :
-       {std::pair{Attribute("no.such.space", "x"), 0x4000Eu}, {huge, 0x40003u}}) {
+       {std::pair{Attribute("no.such.space", "x"), kFileUnsupported}, {huge, kFileWriteError}}) {
     const std::vector<Chunk> chunks = {kData, {7, attribute + Attribute("user.a", "b")}};
-    EXPECT_EQ(Run(chunks), 0u);
+    EXPECT_EQ(Run(chunks), kNoError);
     EXPECT_EQ(Shell("cat entry; getfattr -d entry"), "data# file: entry\nuser.a=\"b\"\n\n");
     Outcome();
     ScriptedCallback strict;
@@ -480,8 +482,9 @@ TEST_F(PosixRestore, NothingIsRestoredOutsideTheFolder) {
   for (const Common::StringView name :
        {Common::StringView(u"../outside/entry"), Common::StringView(absolute),
         Common::StringView(u"folder/../../outside/entry"), Common::StringView(u"./../outside")}) {
-    EXPECT_EQ(CodeOf(Restore(*inside, name, {kData}).Cause()), 0x40014u);
-    EXPECT_EQ(CodeOf(Restore(*inside, name, {Dos(0x10), Identity(128, 0777)}).Cause()), 0x40014u);
+    EXPECT_EQ(CodeOf(Restore(*inside, name, {kData}).Cause()), kFileAccessDenied);
+    EXPECT_EQ(CodeOf(Restore(*inside, name, {Dos(0x10), Identity(128, 0777)}).Cause()),
+              kFileAccessDenied);
   }
   EXPECT_EQ(Shell("ls outside; stat -c %a outside"), "700\n");
   for (const Common::StringView name : {u"folder/entry", u"folder/../entry", u"..entry"}) {
@@ -498,7 +501,7 @@ TEST_F(PosixRestore, NobodyWhomTheBackupDoesNotNameLendsHisRights) {
                                            {geteuid(), getegid(), "6755"}}) {
     Chunk identity = Identity(0, 06755, "", owner);
     identity.second.replace(12, 4, Number(group, 4));
-    EXPECT_EQ(Run({kData, identity}), 0u);
+    EXPECT_EQ(Run({kData, identity}), kNoError);
     EXPECT_EQ(Outcome("%a"), mode);
   }
 }
@@ -538,7 +541,7 @@ TEST_F(PosixRestoreBesideAnotherUser, HisFileInASharedFolderCatchesNothing) {
   ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
   const Common::Error error = Restore(*dir_, u"shared/entry", {kData});
   ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(CodeOf(error.Cause()), 0x40014u);
+  EXPECT_EQ(CodeOf(error.Cause()), kFileAccessDenied);
   EXPECT_EQ(Shell("cat shared/entry"), "");
   // Root can replace it, and does not give him the new one.
   EXPECT_FALSE(Restore(*dir_, u"shared/entry", {kData}));
@@ -553,20 +556,20 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
     const char* holder;
     uid_t restores, in_place, named;
     const char* content;
-    uint32_t code;
+    Common::ErrorCode code;
   };
   const Case cases[] = {
-      {"mkdir -m 1777", 0, kOther, 0, "", 0x40013},
-      {"mkdir -m 1777", 0, kOther, kUnknown, "", 0x40013},
-      {"mkdir -m 1777", kThird, kOther, kThird, "", 0x40013},
-      {"mkdir -m 1777", 0, kOther, kOther, "his", 0},
-      {"mkdir -m 1777", kThird, kThird, kOther, "own", 0},
+      {"mkdir -m 1777", 0, kOther, 0, "", kFileAlreadyExists},
+      {"mkdir -m 1777", 0, kOther, kUnknown, "", kFileAlreadyExists},
+      {"mkdir -m 1777", kThird, kOther, kThird, "", kFileAlreadyExists},
+      {"mkdir -m 1777", 0, kOther, kOther, "his", kNoError},
+      {"mkdir -m 1777", kThird, kThird, kOther, "own", kNoError},
       // He has given a private folder of root's that name.
-      {"install -d -o 65534", 0, 0, kOther, "secret", 0x40013},
-      {"install -d -o 65534", 0, 0, kOther, "", 0},
-      {"install -d -o 65534", 0, kThird, kThird, "web pages", 0},
-      {"install -d -o 65534", 0, kOther, kUnknown, "his", 0},
-      {"mkdir -m 755", 0, kOther, kThird, "renumbered", 0},
+      {"install -d -o 65534", 0, 0, kOther, "secret", kFileAlreadyExists},
+      {"install -d -o 65534", 0, 0, kOther, "", kNoError},
+      {"install -d -o 65534", 0, kThird, kThird, "web pages", kNoError},
+      {"install -d -o 65534", 0, kOther, kUnknown, "his", kNoError},
+      {"mkdir -m 755", 0, kOther, kThird, "renumbered", kNoError},
   };
   for (const Case& each : cases) {
     const std::string user = std::to_string(each.in_place);
@@ -579,7 +582,7 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
     ASSERT_EQ(seteuid(0), 0);
     EXPECT_EQ(CodeOf(error.Cause()), each.code) << &each - cases;
     const std::string after = Shell("stat --printf '%u %a' holder/entry; rm -r holder");
-    EXPECT_TRUE(each.code == 0 || after == user + " 700") << &each - cases << ' ' << after;
+    EXPECT_TRUE(each.code == kNoError || after == user + " 700") << &each - cases << ' ' << after;
   }
 }
 
@@ -587,9 +590,13 @@ TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOw
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   Shell("mkdir -m 1777 shared && mkdir root && install -d -o 65534 theirs && mkdir theirs/inner");
   Shell("for f in his shared root; do ln -s ../root-only $f/bad; ln -s ../theirs $f/good; done");
-  const std::pair<Common::StringView, uint32_t> cases[] = {
-      {u"his/bad/new", 0x40014},  {u"shared/bad/new", 0x40014}, {u"shared/good/new", 0x40014},
-      {u"his/good/inner/new", 0}, {u"root/good/new", 0},        {u"root/bad/new", 0}};
+  const std::pair<Common::StringView, Common::ErrorCode> cases[] = {
+      {u"his/bad/new", kFileAccessDenied},
+      {u"shared/bad/new", kFileAccessDenied},
+      {u"shared/good/new", kFileAccessDenied},
+      {u"his/good/inner/new", kNoError},
+      {u"root/good/new", kNoError},
+      {u"root/bad/new", kNoError}};
   for (const auto& [name, code] : cases) {
     EXPECT_EQ(CodeOf(Restore(*dir_, name, {kData}).Cause()), code) << ConvertFileNameToAscii(name);
     EXPECT_EQ(Shell("ls root-only/new 2>/dev/null; true").empty(), name != u"root/bad/new");

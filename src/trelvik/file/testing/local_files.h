@@ -8,11 +8,12 @@
 #include <vector>
 
 #include "tests/support/temp_dir.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/file/os_files.h"
 
-// Codes as numbers: other programs know them so, and a failed test prints them.
-inline uint32_t CodeOf(const Common::Error& error) { return error.Code().Value(); }
-inline uint32_t TakeCode(file_object& object) { return CodeOf(object.TakeError()); }
+inline constexpr Common::ErrorCode kNoError;
+inline Common::ErrorCode CodeOf(const Common::Error& error) { return error.Code(); }
+inline Common::ErrorCode TakeCode(file_object& object) { return object.TakeError().Code(); }
 
 // The errno among the causes, or 0.
 int ErrnoOf(const Common::Error& error);

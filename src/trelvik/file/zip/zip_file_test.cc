@@ -22,7 +22,7 @@ std::unique_ptr<si_dir> Open(const std::string& archive, Common::Error* failure 
 }
 
 // The first error on the way from the archive's bytes to a copy of the entry "small".
-uint32_t CopyError(const std::string& archive, std::string* content = nullptr) {
+Common::ErrorCode CopyError(const std::string& archive, std::string* content = nullptr) {
   Common::Error failure;
   const auto zip = Open(archive, &failure);
   if (!zip) return CodeOf(failure);
@@ -82,7 +82,7 @@ TEST_F(Zip, ReadsWhatOtherProgramsPack) {
         const auto entry = zip->OpenI(name, kAny);
         EXPECT_EQ(entry->Size(), std::ssize(content));
         EXPECT_TRUE(ReadToEnd(*entry, step) == content);
-        EXPECT_EQ(TakeCode(*entry), 0u);
+        EXPECT_EQ(TakeCode(*entry), kNoError);
       }
     }
   }
@@ -112,15 +112,15 @@ TEST_F(Zip, IsAFlatReadOnlyDirectory) {
   EXPECT_LT(entry->SizeOnDisk(), entry->Size());
   const auto file = zip->OpenI(entry->GetIdentifier().get(), kAny);
   file->Rewind();
-  EXPECT_EQ(TakeCode(*file), 0x4000Eu);
+  EXPECT_EQ(TakeCode(*file), kFileUnsupported);
 
   entry->Next();
   EXPECT_FALSE(zip->OpenI(entry.get(), kAny));
-  EXPECT_EQ(TakeCode(*zip), 0x40007u);
+  EXPECT_EQ(TakeCode(*zip), kFileOpenError);
   EXPECT_FALSE(zip->OpenI(u"Large", kAny));
-  EXPECT_EQ(TakeCode(*zip), 0x40002u);
+  EXPECT_EQ(TakeCode(*zip), kFileEof);
   EXPECT_FALSE(zip->OpenDir(u"dir"));
-  EXPECT_EQ(TakeCode(*zip), 0x4000Eu);
+  EXPECT_EQ(TakeCode(*zip), kFileUnsupported);
 }
 
 TEST_F(Zip, EntriesOutliveTheDirectoryAndAreReadSideBySide) {
@@ -136,15 +136,15 @@ TEST_F(Zip, NamesEachKindOfDamage) {
   const std::string sound = Pack("zip -q -0 -X a.zip small");
   const size_t central = sound.find("PK\1\2");
   const size_t end = sound.find("PK\5\6");
-  const std::tuple<const char*, size_t, char, uint32_t> cases[] = {
-      {"data", central - 1, '?', 0x4000D},
-      {"local signature", 0, '?', 0x4000D},
-      {"local checksum", 14, '?', 0x4000D},
-      {"method", central + 10, 12, 0x4000E},
-      {"name longer than the directory", central + 29, 1, 0x4000D},
-      {"local header outside the file", central + 44, 1, 0x40001},
-      {"second disk", end + 4, 1, 0x4000D},
-      {"directory larger than the file", end + 15, 1, 0x4000D},
+  const std::tuple<const char*, size_t, char, Common::ErrorCode> cases[] = {
+      {"data", central - 1, '?', kFileCorrupted},
+      {"local signature", 0, '?', kFileCorrupted},
+      {"local checksum", 14, '?', kFileCorrupted},
+      {"method", central + 10, 12, kFileUnsupported},
+      {"name longer than the directory", central + 29, 1, kFileCorrupted},
+      {"local header outside the file", central + 44, 1, kFileReadError},
+      {"second disk", end + 4, 1, kFileCorrupted},
+      {"directory larger than the file", end + 15, 1, kFileCorrupted},
   };
   for (const auto& [what, position, byte, code] : cases) {
     std::string damaged = sound;
@@ -154,20 +154,20 @@ TEST_F(Zip, NamesEachKindOfDamage) {
   for (const char count : {0, 2}) {
     std::string miscounted = sound;
     miscounted[end + 8] = miscounted[end + 10] = count;
-    EXPECT_EQ(CopyError(miscounted), 0x4000Du);
+    EXPECT_EQ(CopyError(miscounted), kFileCorrupted);
   }
-  EXPECT_EQ(CopyError(sound + std::string(65514, 'c')), 0x4000Du);
+  EXPECT_EQ(CopyError(sound + std::string(65514, 'c')), kFileCorrupted);
 }
 
 TEST_F(Zip, NoDamageGivesWrongDataAsASuccess) {
   for (const std::string level : {"-0", "-9"}) {
     const std::string sound = Pack("zip -q " + level + " a.zip small");
     for (size_t position = 0; position < sound.size(); ++position) {
-      EXPECT_NE(CopyError(sound.substr(0, position)), 0u) << position;
+      EXPECT_NE(CopyError(sound.substr(0, position)), kNoError) << position;
       std::string damaged = sound;
       damaged[position] ^= 0x10;
       std::string content;
-      EXPECT_TRUE(CopyError(damaged, &content) != 0 || content == small_) << position;
+      EXPECT_TRUE(CopyError(damaged, &content) != kNoError || content == small_) << position;
     }
   }
 }

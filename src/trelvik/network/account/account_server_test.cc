@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "trelvik/core/random/guid.h"
+#include "trelvik/file/file_error.h"
 #include "trelvik/network/account/certificates_folder.h"
+#include "trelvik/network/account/errors.h"
+#include "trelvik/network/http/errors.h"
 #include "trelvik/network/testing/canned_transport.h"
 #include "trelvik/network/testing/failures.h"
 
@@ -58,7 +62,8 @@ TEST_F(AccountClient, ARedirectFillsTheToken) {
 
   ASSERT_FALSE(server_->GetRedirect({}, u"s", token));
   EXPECT_THAT(Sent().Body, HasSubstr("<Data><Client>KWD11 Agent</Client>\n<StorageId>s</"));
-  EXPECT_EQ(CodesOf(server_->GetRedirectByJwt(u"", 0, token)), (Codes{0x012700A7, 0x40014}));
+  EXPECT_EQ(CodesOf(server_->GetRedirectByJwt(u"", 0, token)),
+            (Codes{kCannotGetRedirect, kFileAccessDenied}));
 }
 
 TEST_F(AccountClient, AFailedRedirectTellsWhyAndLeavesTheTokenAlone) {
@@ -68,26 +73,26 @@ TEST_F(AccountClient, AFailedRedirectTellsWhyAndLeavesTheTokenAlone) {
     std::string body;
     Codes reason;
   } cases[] = {
-      {403, Redirect("h", "1"), {0x01270003, 0x247000C}},
-      {404, Answer("BadRequest", no_storage), {0x012700FE, 0x247000D}},
-      {404, Answer("badrequest", no_storage), {0x012700BD, 0x247000D}},
-      {300, "", {0x012700BD, 0x2470013}},
-      {200, "not XML", {0x012700AC, 0x012700D0}},
-      {200, Redirect("h", "1") + std::string(4 << 20, ' '), {0x012700AC, 0x012700D0}},
-      {200, "<R><Status>OK</Status><Description/></R>", {0x012700AC, 0x012700D0}},
-      {200, Answer("OK", "<Host>h</Host>"), {0x012700AC, 0x012700D0}},
-      {200, Redirect("", "1"), {0x012700AC, 0x012700AC}},
-      {200, Redirect("h", "-1"), {0x012700AC, 0x012700AC}},
-      {200, Answer("BadCredentials", ""), {0x40014, 0x01270003}},
-      {200, Answer("AccountAbsent", ""), {0x40014, 0x01270005}},
-      {200, Answer("badcredentials", ""), {0x01270006, 0x012700BD}},
-      {200, Answer("DcNotFound", ""), {0x012700BA, 0x012700BD}},
+      {403, Redirect("h", "1"), {kBadCredentials, Http::kForbiddenAnswer}},
+      {404, Answer("BadRequest", no_storage), {kStorageNotAvailable, Http::kNotFoundAnswer}},
+      {404, Answer("badrequest", no_storage), {kRequestFailed, Http::kNotFoundAnswer}},
+      {300, "", {kRequestFailed, Http::kOtherStatusAnswer}},
+      {200, "not XML", {kCannotParseResponse, kInvalidXml}},
+      {200, Redirect("h", "1") + std::string(4 << 20, ' '), {kCannotParseResponse, kInvalidXml}},
+      {200, "<R><Status>OK</Status><Description/></R>", {kCannotParseResponse, kInvalidXml}},
+      {200, Answer("OK", "<Host>h</Host>"), {kCannotParseResponse, kInvalidXml}},
+      {200, Redirect("", "1"), {kCannotParseResponse, kCannotParseResponse}},
+      {200, Redirect("h", "-1"), {kCannotParseResponse, kCannotParseResponse}},
+      {200, Answer("BadCredentials", ""), {kFileAccessDenied, kBadCredentials}},
+      {200, Answer("AccountAbsent", ""), {kFileAccessDenied, kAccountAbsent}},
+      {200, Answer("badcredentials", ""), {kUndefinedStatus, kRequestFailed}},
+      {200, Answer("DcNotFound", ""), {kIncorrectDataCenter, kRequestFailed}},
   };
   for (const auto& test : cases) {
     UserToken token{.Host = u"before"};
     const Common::Error error = Answering(test.body, test.status).GetRedirect(kLogin, u"", token);
     SCOPED_TRACE(test.body.substr(0, 200));
-    EXPECT_EQ(error.Code().Value(), 0x012700A7u);
+    EXPECT_EQ(error.Code(), kCannotGetRedirect);
     EXPECT_EQ(CodesOf(error.Cause()), test.reason);
     EXPECT_EQ(token.Host, u"before");
   }
@@ -120,7 +125,7 @@ TEST_F(AccountClient, SubaccountsAreAppendedWithTheirSizesAndTimes) {
   EXPECT_TRUE(list[1].Blocked) << "only a leading 0 is false";
 
   EXPECT_EQ(CodesOf(Answering(listing("1 2")).GetUserAccount(kLogin)->GetAllSubaccounts(list)),
-            (Codes{0x012700A8, 0x012700AC, 0x012700B9}));
+            (Codes{kCannotGetSubaccounts, kCannotParseResponse, kInternalError}));
   EXPECT_EQ(list.size(), 2u);
 }
 
@@ -129,8 +134,9 @@ TEST_F(AccountClient, AnEmptyListIsValidUnlessAnEntryWasDue) {
   std::vector<Subaccount> list;
   Subaccount active;
   EXPECT_FALSE(account->GetAllSubaccounts(list));
-  EXPECT_EQ(CodesOf(account->GetActiveSubaccount(u"m", active)), (Codes{0x0127000A, 0x012700C3}));
-  EXPECT_EQ(CodesOf(account->SetDesc(1, {})), (Codes{0x012700AA, 0x012700AC}));
+  EXPECT_EQ(CodesOf(account->GetActiveSubaccount(u"m", active)),
+            (Codes{kCannotGetActiveSubaccount, kNoSubaccountForMachine}));
+  EXPECT_EQ(CodesOf(account->SetDesc(1, {})), (Codes{kCannotSetDescription, kCannotParseResponse}));
 }
 
 TEST_F(AccountClient, AQuotaIsExceededOnlyWhenTheServerSaysSo) {
@@ -140,10 +146,11 @@ TEST_F(AccountClient, AQuotaIsExceededOnlyWhenTheServerSaysSo) {
                        .CheckQuota(kLogin, {Common::Guid(), Core::ToGuid(guid)}, "kind"));
   };
   const std::string listed = "<Instances><I/><I><id/></I><I><id>" + guid + "</id></I></Instances>";
-  EXPECT_EQ(check(listed, 200), Codes{0x012700D3});
+  EXPECT_EQ(check(listed, 200), Codes{kQuotaExceeded});
   EXPECT_EQ(check(listed, 500), Codes{});
   EXPECT_EQ(check("", 200), Codes{});
-  EXPECT_EQ(check("<Instances><I><id>x</id></I></Instances>", 200), Codes{0xE60005});
+  EXPECT_EQ(check("<Instances><I><id>x</id></I></Instances>", 200),
+            Codes{Core::kCannotConvertStringToGuid});
 }
 
 TEST(CertificatesFolder, IsTheProductsInTheBrandsFolder) {

@@ -10,6 +10,7 @@
 #include "trelvik/network/certificates/certificate_time.h"
 #include "trelvik/network/certificates/file_bio.h"
 #include "trelvik/network/certificates/hex.h"
+#include "trelvik/network/errors.h"
 #include "trelvik/network/testing/failures.h"
 
 namespace Network {
@@ -66,7 +67,7 @@ TEST_F(Certificate, TellsWhatTheCertificateSays) {
   EXPECT_EQ(std::to_string(period.NotAfter / 1000) + '\n',
             OpenSsl("x509 -in cert.pem -noout -enddate | cut -d= -f2 | date -f - +%s"));
   EXPECT_LT(period.NotBefore, period.NotAfter);
-  EXPECT_EQ(CodesThrown([&] { object->Path(); }), Codes{0x30406});
+  EXPECT_EQ(CodesThrown([&] { object->Path(); }), Codes{kNoCertificateLocation});
 }
 
 TEST_F(Certificate, ACloneGivesCertificateAndKeyBackButHasNoChain) {
@@ -85,7 +86,7 @@ TEST_F(Certificate, ACloneGivesCertificateAndKeyBackButHasNoChain) {
 
   ASSERT_EQ(chain.size(), 1u);
   EXPECT_EQ(chain[0]->GetCertificate(FileType::Pem), ToBytes(File("cert.pem")));
-  EXPECT_EQ(CodesThrown([&] { chain[0]->GetPrivateKey(); }), Codes{0x303F0});
+  EXPECT_EQ(CodesThrown([&] { chain[0]->GetPrivateKey(); }), Codes{kNoPrivateKey});
 }
 
 TEST_F(Certificate, KeepsItsLocationAndWhatVerificationFound) {
@@ -108,10 +109,10 @@ TEST_F(Certificate, WhatCannotBeDecodedIsAnError) {
     const auto data = KeyData::CreateFromRawData(key, KeyData::KeyType{type});
     return CodesThrown([&] { CreateCertificateObject(der, *data); });
   };
-  EXPECT_EQ(create({}, key_->GetData(), 6), Codes{0x30411});
-  EXPECT_EQ(create(garbage, key_->GetData(), 6), Codes{0x30411});
-  EXPECT_EQ(create(der_, garbage, 6), Codes{0x30411});
-  EXPECT_EQ(create(der_, key_->GetData(), 7), Codes{0x303FC});
+  EXPECT_EQ(create({}, key_->GetData(), 6), Codes{kSslError});
+  EXPECT_EQ(create(garbage, key_->GetData(), 6), Codes{kSslError});
+  EXPECT_EQ(create(der_, garbage, 6), Codes{kSslError});
+  EXPECT_EQ(create(der_, key_->GetData(), 7), Codes{kUnknownKeyType});
 }
 
 TEST_F(Certificate, PemReadersWorkOnFileObjects) {
@@ -141,7 +142,7 @@ TEST(KeyData, TheStoredFormIsTheTypeAndTheBytes) {
   EXPECT_EQ(ByteToStr(key->Serialize()), "0100000000AB0F");
   EXPECT_EQ(KeyData::CreateFromRawData({}, KeyData::KeyType::Rsa), nullptr);
   EXPECT_EQ(EVP2KeyType(KeyType2EVP(KeyData::KeyType::RsaAlternative)), KeyData::KeyType::Rsa);
-  EXPECT_EQ(CodesThrown([] { EVP2KeyType(EVP_PKEY_ED25519); }), Codes{0x303FC});
+  EXPECT_EQ(CodesThrown([] { EVP2KeyType(EVP_PKEY_ED25519); }), Codes{kUnknownKeyType});
 }
 
 TEST(CertificateTime, BothKindsAreUtc) {
@@ -155,9 +156,11 @@ TEST(CertificateTime, BothKindsAreUtc) {
   EXPECT_EQ(seconds(V_ASN1_UTCTIME, "5001010000Z"), -631152000);
   EXPECT_EQ(seconds(V_ASN1_GENERALIZEDTIME, "99991231235959Z"), 253402300799);
   for (const char* malformed : {"20200101000", "202013010000Z", "2020010x0000Z"}) {
-    EXPECT_EQ(CodesThrown([&] { seconds(V_ASN1_GENERALIZEDTIME, malformed); }), Codes{0x30002});
+    EXPECT_EQ(CodesThrown([&] { seconds(V_ASN1_GENERALIZEDTIME, malformed); }),
+              Codes{kGeneralFailure});
   }
-  EXPECT_EQ(CodesThrown([&] { seconds(V_ASN1_IA5STRING, "200101000000Z"); }), Codes{0x30002});
+  EXPECT_EQ(CodesThrown([&] { seconds(V_ASN1_IA5STRING, "200101000000Z"); }),
+            Codes{kGeneralFailure});
 }
 
 }  // namespace

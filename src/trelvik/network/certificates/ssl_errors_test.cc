@@ -4,6 +4,7 @@
 #include <openssl/err.h>
 #include <openssl/pem.h>
 
+#include "trelvik/network/errors.h"
 #include "trelvik/network/testing/failures.h"
 
 namespace Network {
@@ -23,8 +24,8 @@ void QueueTwoEntries() {
 TEST(SslErrors, TheNewestEntryHeadsAChainThatEndsWithTheGivenHead) {
   QueueTwoEntries();
   const Common::Error chain =
-      RaiseSslError(Common::Error(LINE_TAG, Common::ErrorCode(0x303EB)).AddPosixError(EIO));
-  EXPECT_EQ(CodesOf(chain), (Codes{0x30411, 0x30411, 0x303EB}));
+      RaiseSslError(Common::Error(LINE_TAG, kCannotLoadCertificate).AddPosixError(EIO));
+  EXPECT_EQ(CodesOf(chain), (Codes{kSslError, kSslError, kCannotLoadCertificate}));
   EXPECT_EQ(TextOf(chain), "bad end line");
   EXPECT_EQ(TextOf(chain.Cause()), "no start line");
   EXPECT_EQ(chain.Head()->GetFieldList(), "SSLErrorCode,ErrorString,File,Line,Data,$module");
@@ -37,7 +38,7 @@ TEST(SslErrors, OneTextListsTheQueueAndAKnownFailureIsNeverSuccess) {
   EXPECT_THAT(TextOf(GetSslErrors("Step")),
               testing::MatchesRegex("Step: \nerror:.*no start line\nerror:.*bad end line\n"));
   EXPECT_FALSE(GetSslErrors("Step"));
-  EXPECT_EQ(CodesOf(SslFailure("Step")), Codes{0x30411});
+  EXPECT_EQ(CodesOf(SslFailure("Step")), Codes{kSslError});
 }
 
 }  // namespace

@@ -10,25 +10,25 @@ namespace {
 
 struct ErrorStatus {
   int64_t Status;
-  uint32_t Code;
+  Common::ErrorCode Code;
   TextFromMessageFile Text;
 };
 
 constexpr ErrorStatus kErrorStatuses[] = {
-    {kBadRequest, 0x247000A, TEXT_BAD_REQUEST_ERROR},
-    {kUnauthorized, 0x247000B, TEXT_UNAUTHORIZED_ERROR},
-    {kForbidden, 0x247000C, TEXT_FORBIDDEN_ERROR},
-    {kNotFound, 0x247000D, TEXT_NOT_FOUND_ERROR},
-    {kMethodNotAllowed, 0x247000E, TEXT_METHOD_NOT_ALLOWED_ERROR},
-    {kConflict, 0x247000F, TEXT_CONFLICT_ERROR},
-    {kRequestEntityTooLarge, 0x2470010, TEXT_REQUEST_ENTITY_TOO_LARGE_ERROR},
-    {kUnsupportedMediaType, 0x2470011, TEXT_UNSUPPORTED_MEDIA_TYPE_ERROR},
-    {kServiceUnavailable, 0x2470012, TEXT_SERVICE_UNAVAILABLE_ERROR},
-    {kBadGateway, 0x2470015, TEXT_BAD_GATEWAY_ERROR},
-    {kGatewayTimeout, 0x2470016, TEXT_GATEWAY_TIMEOUT_ERROR},
-    {kInternalServerError, 0x2470017, TEXT_INTERNAL_SERVER_ERROR},
+    {kBadRequest, kBadRequestAnswer, TEXT_BAD_REQUEST_ERROR},
+    {kUnauthorized, kUnauthorizedAnswer, TEXT_UNAUTHORIZED_ERROR},
+    {kForbidden, kForbiddenAnswer, TEXT_FORBIDDEN_ERROR},
+    {kNotFound, kNotFoundAnswer, TEXT_NOT_FOUND_ERROR},
+    {kMethodNotAllowed, kMethodNotAllowedAnswer, TEXT_METHOD_NOT_ALLOWED_ERROR},
+    {kConflict, kConflictAnswer, TEXT_CONFLICT_ERROR},
+    {kRequestEntityTooLarge, kRequestEntityTooLargeAnswer, TEXT_REQUEST_ENTITY_TOO_LARGE_ERROR},
+    {kUnsupportedMediaType, kUnsupportedMediaTypeAnswer, TEXT_UNSUPPORTED_MEDIA_TYPE_ERROR},
+    {kServiceUnavailable, kServiceUnavailableAnswer, TEXT_SERVICE_UNAVAILABLE_ERROR},
+    {kBadGateway, kBadGatewayAnswer, TEXT_BAD_GATEWAY_ERROR},
+    {kGatewayTimeout, kGatewayTimeoutAnswer, TEXT_GATEWAY_TIMEOUT_ERROR},
+    {kInternalServerError, kInternalServerErrorAnswer, TEXT_INTERNAL_SERVER_ERROR},
 };
-constexpr ErrorStatus kOtherStatus{0, 0x2470013, TEXT_UNKNOWN_ERROR};
+constexpr ErrorStatus kOtherStatus{0, kOtherStatusAnswer, TEXT_UNKNOWN_ERROR};
 
 const ErrorStatus& ToErrorStatus(int64_t status) {
   for (const ErrorStatus& known : kErrorStatuses) {
@@ -57,7 +57,7 @@ Common::Error CreateError(int64_t status, std::string_view uri, std::string_view
   const ErrorStatus& kind = ToErrorStatus(status);
   const Common::String status_text = Core::FormatString(kind.Text, status);
   return {LINE_TAG,
-          Common::ErrorCode(kind.Code),
+          kind.Code,
           Core::FormatString(TEXT_REQUEST_FAILED_ERROR, uri, status_text, details),
           {{"uri", uri}, {"status", status}}};
 }

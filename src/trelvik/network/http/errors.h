@@ -42,6 +42,21 @@ enum Status : int64_t {
   kGatewayTimeout = 504,
 };
 
+// The codes of CreateError. The last is for every status that has none of its own.
+inline constexpr Common::ErrorCode kBadRequestAnswer{0x247000A};
+inline constexpr Common::ErrorCode kUnauthorizedAnswer{0x247000B};
+inline constexpr Common::ErrorCode kForbiddenAnswer{0x247000C};
+inline constexpr Common::ErrorCode kNotFoundAnswer{0x247000D};
+inline constexpr Common::ErrorCode kMethodNotAllowedAnswer{0x247000E};
+inline constexpr Common::ErrorCode kConflictAnswer{0x247000F};
+inline constexpr Common::ErrorCode kRequestEntityTooLargeAnswer{0x2470010};
+inline constexpr Common::ErrorCode kUnsupportedMediaTypeAnswer{0x2470011};
+inline constexpr Common::ErrorCode kServiceUnavailableAnswer{0x2470012};
+inline constexpr Common::ErrorCode kBadGatewayAnswer{0x2470015};
+inline constexpr Common::ErrorCode kGatewayTimeoutAnswer{0x2470016};
+inline constexpr Common::ErrorCode kInternalServerErrorAnswer{0x2470017};
+inline constexpr Common::ErrorCode kOtherStatusAnswer{0x2470013};
+
 // The error for a status that its caller takes for a failure, whichever it is. The fields are "uri"
 // and "status".
 Common::Error CreateError(int64_t status, std::string_view uri, std::string_view details);

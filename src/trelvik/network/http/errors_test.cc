@@ -15,7 +15,7 @@ TEST(HttpErrors, AStatusErrorTellsWhereWhatAndWhy) {
                          .Server = {"https://h", 8443}};
 
   const Common::Error teapot = CreateError(request, result);
-  EXPECT_EQ(teapot.Code().Value(), 0x2470013u);
+  EXPECT_EQ(teapot.Code(), kOtherStatusAnswer);
   EXPECT_THAT(TestSupport::TextOf(teapot),
               testing::ContainsRegex("https://h:8443/rpc.*418.* 7 bytes of type text/html\\.$"));
   EXPECT_EQ(teapot.Head()->GetNumber("status"), 418u);
@@ -23,7 +23,7 @@ TEST(HttpErrors, AStatusErrorTellsWhereWhatAndWhy) {
   result.Status = 502;
   result.Server.Port = ServerAddress::kUnknownPort;
   const Common::Error gateway = CreateError(request, result);
-  EXPECT_EQ(gateway.Code().Value(), 0x2470015u);
+  EXPECT_EQ(gateway.Code(), kBadGatewayAnswer);
   EXPECT_EQ(gateway.Head()->GetAString("uri"), "https://h/rpc");
 }
 

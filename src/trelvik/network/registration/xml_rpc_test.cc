@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "trelvik/network/registration/errors.h"
 #include "trelvik/network/registration/utils.h"
 #include "trelvik/network/testing/failures.h"
 
@@ -25,12 +26,13 @@ TEST(XmlRpc, ATextThatIsNotUtf8SpoilsOnlyItself) {
       "<member><name>faultCode</name><value> <i4>22</i4> </value></member>"
       "</struct></value></fault></methodResponse>");
   ASSERT_TRUE(response.IsFault);
-  EXPECT_EQ(Utils::CheckServerResponse(response.Result).Code().Value(), 0x2720134u);
+  EXPECT_EQ(Utils::CheckServerResponse(response.Result).Code(),
+            OrvelStorage::RegServer::kCertificatesLimitExceeded);
 
   const std::string& text = response.Result.Items.at(0).Text;
   EXPECT_EQ(text, "tr\xE8s \x85");
   EXPECT_EQ(TestSupport::CodesThrown([&] { Utils::DecodeUtf8(text); }),
-            TestSupport::Codes{0x272012D});
+            TestSupport::Codes{OrvelStorage::RegServer::kCannotConvertFromUtf8});
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "trelvik/network/rest/check_code.h"
+#include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/network/testing/canned_transport.h"
 #include "trelvik/network/testing/failures.h"
@@ -33,17 +34,17 @@ TEST(CheckCode, EachRefusalHasItsCodeAndAText) {
   const struct {
     int64_t status;
     const char* body;
-    uint32_t code;
+    Common::ErrorCode code;
     const char* text;
   } cases[] = {
-      {400, "", 0x640003, "400"},
-      {403, "", 0x640006, "no right to back up, or it may not"},
-      {404, "", 0x640003, "not found"},
-      {423, "", 0x640005, "disabled"},
-      {503, "", 0x640003, "unavailable"},
-      {401, "{}", 0x640002, "did not accept the login"},
-      {401, R"({"error": {"code": 1037}})", 0x640002, "one-time code"},
-      {401, R"({"error": {"code": "1037", "message": "m"}})", 0x640002, "1037: m"},
+      {400, "", kServiceFailure, "400"},
+      {403, "", kForbidden, "no right to back up, or it may not"},
+      {404, "", kServiceFailure, "not found"},
+      {423, "", kAccountDisabled, "disabled"},
+      {503, "", kServiceFailure, "unavailable"},
+      {401, "{}", kUnauthorized, "did not accept the login"},
+      {401, R"({"error": {"code": 1037}})", kUnauthorized, "one-time code"},
+      {401, R"({"error": {"code": "1037", "message": "m"}})", kUnauthorized, "1037: m"},
   };
   for (const auto& test : cases) {
     const Common::Error error = Check(test.status, test.body);
@@ -52,10 +53,10 @@ TEST(CheckCode, EachRefusalHasItsCodeAndAText) {
     EXPECT_THAT(TestSupport::TextOf(error), testing::HasSubstr(test.text));
   }
   EXPECT_FALSE(Check(399, ""));
-  EXPECT_EQ(CodesOf(Check(401, "<html>")), Codes{0x640004});
+  EXPECT_EQ(CodesOf(Check(401, "<html>")), Codes{kJsonParseError});
   EXPECT_THAT(TestSupport::TextOf(Check(401, "<html>")),
               testing::HasSubstr("Line 1, Column 1 Syntax error"));
-  EXPECT_EQ(CodesOf(Check(401, "[]")), (Codes{0x640008, 0x640004}));
+  EXPECT_EQ(CodesOf(Check(401, "[]")), (Codes{kUnexpectedResponse, kJsonParseError}));
   EXPECT_EQ(Check(401, "[]").Head()->GetAString("Response"), "2 bytes of type unknown");
 }
 
@@ -67,7 +68,7 @@ TEST(SornApi, OnlyTheNumber1037InA401AsksForACode) {
                            R"({"error": {"code": []}})", R"({"error": 1037})", "[]"}) {
     EXPECT_FALSE(Answering(body, 401).IsTOTPEnabled()) << body;
   }
-  EXPECT_EQ(CodesThrown([] { Answering("<html>", 401).IsTOTPEnabled(); }), Codes{0x640004});
+  EXPECT_EQ(CodesThrown([] { Answering("<html>", 401).IsTOTPEnabled(); }), Codes{kJsonParseError});
 }
 
 TEST(SornApi, TheRegionalServerIsNeverEmptyAndHttpsUnlessItSaysOtherwise) {
@@ -76,8 +77,8 @@ TEST(SornApi, TheRegionalServerIsNeverEmptyAndHttpsUnlessItSaysOtherwise) {
   };
   EXPECT_EQ(server(R"("dc.example")"), "https://dc.example");
   EXPECT_EQ(server(R"("http://dc.example/")"), "http://dc.example/");
-  EXPECT_EQ(CodesThrown([&] { server("null"); }), Codes{0x640008});
-  EXPECT_EQ(CodesThrown([&] { server("{}"); }), Codes{0x640004});
+  EXPECT_EQ(CodesThrown([&] { server("null"); }), Codes{kUnexpectedResponse});
+  EXPECT_EQ(CodesThrown([&] { server("{}"); }), Codes{kJsonParseError});
 }
 
 TEST(SornApi, AnAnswerOfTheWrongShapeIsAnErrorOfOurs) {
@@ -86,19 +87,20 @@ TEST(SornApi, AnAnswerOfTheWrongShapeIsAnErrorOfOurs) {
         std::string(R"([{"port": "443"}])"), std::string(R"([{"port": -1}])"),
         std::string(R"([{"host": []}])"), std::string(100000, '['),
         "[]" + std::string(4 << 20, ' ')}) {
-    EXPECT_EQ(CodesThrown([&] { Answering(body).GetHosts(); }), Codes{0x640004})
+    EXPECT_EQ(CodesThrown([&] { Answering(body).GetHosts(); }), Codes{kJsonParseError})
         << body.substr(0, 20);
   }
   EXPECT_TRUE(Answering("null").GetHosts().empty());
-  EXPECT_EQ(CodesThrown([] { Answering("[]").GetJWTTokenFromRegToken("t"); }), Codes{0x640004});
+  EXPECT_EQ(CodesThrown([] { Answering("[]").GetJWTTokenFromRegToken("t"); }),
+            Codes{kJsonParseError});
 
   const auto verify = [](const char* body) {
     return CodesThrown([&] { Answering(body).SendTOTP("1", {}); });
   };
-  EXPECT_EQ(verify("[]"), Codes{0x640004});
-  EXPECT_EQ(verify("{}"), Codes{0x640008});
-  EXPECT_EQ(verify(R"({"valid": "true"})"), Codes{0x640008});
-  EXPECT_EQ(verify(R"({"valid": false})"), Codes{0x640011});
+  EXPECT_EQ(verify("[]"), Codes{kJsonParseError});
+  EXPECT_EQ(verify("{}"), Codes{kUnexpectedResponse});
+  EXPECT_EQ(verify(R"({"valid": "true"})"), Codes{kUnexpectedResponse});
+  EXPECT_EQ(verify(R"({"valid": false})"), Codes{kInvalidOneTimeCode});
 }
 
 TEST(SornApi, OnlyTheLowerCaseBearerIsRespelled) {

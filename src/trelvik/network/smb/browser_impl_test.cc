@@ -2,6 +2,8 @@
 
 #include "trelvik/core/testing/assertion_watcher.h"
 #include "trelvik/core/testing/threads.h"
+#include "trelvik/file/file_error.h"
+#include "trelvik/network/smb/errors.h"
 #include "trelvik/network/smb/testing/browser_fixture.h"
 
 namespace LinuxEx {
@@ -25,11 +27,12 @@ TEST_F(SmbBrowser, RefusesMissingHandlesAndThoseOfAnotherKind) {
     Common::String text;
     Credentials login(u"ann", u"secret");
     EXPECT_EQ(browser_->CreateShareIterator(wrong, error_), nullptr);
-    EXPECT_EQ(CodesOf(error_), Codes{0x40011});
+    EXPECT_EQ(CodesOf(error_), Codes{kFileNotFound});
     EXPECT_EQ(browser_->FindShare(wrong, u"docs", error_), nullptr);
-    EXPECT_EQ(CodesOf(browser_->MountShare(wrong, u"docs", text)), (Codes{0x590050, 0x40007}));
-    EXPECT_EQ(CodesOf(browser_->UmountShare(wrong, u"docs")), Codes{0x40011});
-    EXPECT_EQ(CodesOf(browser_->QueryShareMountPoint(wrong, text)), Codes{0x40007});
+    EXPECT_EQ(CodesOf(browser_->MountShare(wrong, u"docs", text)),
+              (Codes{kSmbMountFailed, kFileOpenError}));
+    EXPECT_EQ(CodesOf(browser_->UmountShare(wrong, u"docs")), Codes{kFileNotFound});
+    EXPECT_EQ(CodesOf(browser_->QueryShareMountPoint(wrong, text)), Codes{kFileOpenError});
     EXPECT_FALSE(browser_->SetHostCredentials(wrong, login));
     EXPECT_FALSE(browser_->GetHostCredentials(wrong, login));
     EXPECT_FALSE(browser_->GetHostDescription(wrong, text));
@@ -37,9 +40,9 @@ TEST_F(SmbBrowser, RefusesMissingHandlesAndThoseOfAnotherKind) {
     EXPECT_EQ(browser_->GetWorkgroupByHost(wrong), nullptr);
   }
   EXPECT_EQ(browser_->CreateHostIterator(Resolve(u"boss"), error_), nullptr);
-  EXPECT_EQ(CodesOf(error_), Codes{0x40011});
+  EXPECT_EQ(CodesOf(error_), Codes{kFileNotFound});
   EXPECT_EQ(browser_->CreateIteratorByHolder(nullptr, error_), nullptr);
-  EXPECT_EQ(CodesOf(error_), Codes{0x40011});
+  EXPECT_EQ(CodesOf(error_), Codes{kFileNotFound});
 }
 
 TEST_F(SmbBrowser, CredentialsNeedAUserName) {

@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "trelvik/file/file_error.h"
 #include "trelvik/network/testing/failures.h"
 
 namespace LinuxEx {
 namespace {
 
+using Common::kPosixError;
 using TestSupport::Codes;
 using TestSupport::CodesOf;
 
@@ -15,10 +17,19 @@ TEST(SmbErrors, EachQuestionReadsTheStatusInItsOwnWay) {
     int status;
     Codes resolving, listing, mounting;
   } cases[] = {
-      {3, {0x590051, 0x40015, 0x590030}, {0x4000B, 0x590052}, {0x40015, 0x590030}},
-      {6, {0x590051, 0x40015, 0xFFF1}, {0x4000B, 0xFFF1}, {0x4000B, 0xFFF1}},
-      {12, {0x590051, 0x40015, 0x59002F}, {0x40015, 0x59002F}, {0x40015, 0x59002F}},
-      {-1, {0x590051, 0x40011}, {0x4000B, 0x590052}, {0x4000B}},
+      {3,
+       {kLinexSmbHostError, kFileNetworkError, kServerProtocolError},
+       {kFileNotReady, kSambaErrorCode},
+       {kFileNetworkError, kServerProtocolError}},
+      {6,
+       {kLinexSmbHostError, kFileNetworkError, kPosixError},
+       {kFileNotReady, kPosixError},
+       {kFileNotReady, kPosixError}},
+      {12,
+       {kLinexSmbHostError, kFileNetworkError, kServerOutOfMemory},
+       {kFileNetworkError, kServerOutOfMemory},
+       {kFileNetworkError, kServerOutOfMemory}},
+      {-1, {kLinexSmbHostError, kFileNotFound}, {kFileNotReady, kSambaErrorCode}, {kFileNotReady}},
   };
   for (const auto& [status, resolving, listing, mounting] : cases) {
     EXPECT_EQ(CodesOf(GetVelsmbError(status, u"H")), resolving) << status;

@@ -4,11 +4,14 @@
 #include <sys/stat.h>
 
 #include "tests/support/temp_dir.h"
+#include "trelvik/file/file_error.h"
+#include "trelvik/network/smb/errors.h"
 #include "trelvik/network/testing/failures.h"
 
 namespace LinuxEx {
 namespace {
 
+using Common::kPosixError;
 using testing::MatchesRegex;
 using TestSupport::Codes;
 using TestSupport::CodesOf;
@@ -31,7 +34,7 @@ TEST(SmbMountPoints, AreFoldersOfTheirOwnerAlone) {
 
   EXPECT_FALSE(SmbRemoveMountPoint(path));
   EXPECT_FALSE(IsMountedHostDown(path));
-  EXPECT_EQ(CodesOf(SmbRemoveMountPoint(path)), (Codes{0x40008, 0xFFF1}));
+  EXPECT_EQ(CodesOf(SmbRemoveMountPoint(path)), (Codes{kFileRemoveError, kPosixError}));
 }
 
 }  // namespace

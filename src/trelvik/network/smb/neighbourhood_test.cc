@@ -1,3 +1,5 @@
+#include "trelvik/file/file_error.h"
+#include "trelvik/network/smb/errors.h"
 #include "trelvik/network/smb/testing/browser_fixture.h"
 
 namespace LinuxEx {
@@ -12,12 +14,12 @@ using SmbNeighbourhood = TestSupport::BrowserFixture;
 TEST_F(SmbNeighbourhood, AnUnknownNameIsAskedForInEveryWayEachTime) {
   for (int round = 0; round < 2; ++round) {
     EXPECT_EQ(Resolve(u"pc"), nullptr);
-    EXPECT_EQ(CodesOf(error_), (Codes{0x590051, 0x40011}));
+    EXPECT_EQ(CodesOf(error_), (Codes{kLinexSmbHostError, kFileNotFound}));
     EXPECT_EQ(helper_.TakeCalls(),
               (Lines{"resolve ns1 PC", "resolve ns2 PC", "resolve PC", "status PC"}));
   }
   EXPECT_EQ(Resolve(u""), nullptr);
-  EXPECT_EQ(CodesOf(error_), Codes{0x40011});
+  EXPECT_EQ(CodesOf(error_), Codes{kFileNotFound});
   EXPECT_EQ(helper_.TakeCalls(), Lines{});
 }
 
@@ -38,7 +40,7 @@ TEST_F(SmbNeighbourhood, WithoutAHelperNoNameServerIsLookedFor) {
     return SmbSuppDetails::DnsInfo();
   };
   EXPECT_EQ(browser_->Resolve("pc", error_), std::nullopt);
-  EXPECT_EQ(CodesOf(error_), (Codes{0x590051, 0x40011}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kLinexSmbHostError, kFileNotFound}));
   EXPECT_EQ(Names(browser_->CreateWorkgroupIterator(error_)), Lines{});
 }
 
@@ -55,17 +57,17 @@ TEST_F(SmbNeighbourhood, AHostThatDeniesAccessIsKeptUntilItGetsALogin) {
   helper_.Answer("status PC*", "", 5);
   helper_.Answer("status PC ann - <right", "127.0.0.2 PC wg -\n");
   EXPECT_EQ(browser_->Resolve("pc", error_), "");
-  EXPECT_EQ(CodesOf(error_), (Codes{0x590051, 0x40014}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kLinexSmbHostError, kFileAccessDenied}));
   helper_.TakeCalls();
 
   BaseHolder* const host = Resolve(u"pc");
-  EXPECT_EQ(CodesOf(error_), Codes{0x40014});
+  EXPECT_EQ(CodesOf(error_), Codes{kFileAccessDenied});
   EXPECT_EQ(browser_->CreateIteratorByHolder(host, error_), nullptr);
   EXPECT_EQ(helper_.TakeCalls(), Lines{});
 
   const Credentials wrong(u"ann", u"wrong");
   EXPECT_EQ(Resolve(u"pc", &wrong), host);
-  EXPECT_EQ(CodesOf(error_), (Codes{0x590051, 0x40014}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kLinexSmbHostError, kFileAccessDenied}));
 
   const Credentials right(u"ann", u"right");
   EXPECT_EQ(Resolve(u"pc", &right), host);
@@ -111,7 +113,7 @@ TEST_F(SmbNeighbourhood, AListedHostIsResolvedThroughItsMasterOrElseIsNotFound) 
 
   BaseHolder* const host = Resolve(u"pc");
   EXPECT_EQ(browser_->CreateShareIterator(host, error_), nullptr);
-  EXPECT_EQ(CodesOf(error_), Codes{0x40011});
+  EXPECT_EQ(CodesOf(error_), Codes{kFileNotFound});
   EXPECT_EQ(helper_.TakeCalls(), (Lines{"resolve ns1 PC", "resolve ns2 PC", "resolve PC",
                                         "resolve 127.0.0.3 PC", "status PC"}));
 

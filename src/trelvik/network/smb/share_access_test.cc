@@ -1,17 +1,23 @@
 #include <thread>
 
+#include "trelvik/file/file_error.h"
+#include "trelvik/network/smb/errors.h"
 #include "trelvik/network/smb/testing/browser_fixture.h"
 
 namespace LinuxEx {
 namespace {
 
 using Common::Error;
+using Common::kPosixError;
 using Common::String;
 using testing::ElementsAre;
 using testing::StartsWith;
 using TestSupport::Codes;
 using TestSupport::CodesOf;
 using TestSupport::Lines;
+
+// What the callback answers when it has no more passwords.
+constexpr Common::ErrorCode kNoPasswordLeft{99};
 
 class SmbShares : public TestSupport::BrowserFixture {
  protected:
@@ -39,7 +45,7 @@ class SmbShares : public TestSupport::BrowserFixture {
     browser_->RegisterAskPasswordCallback(
         [this, share, passwords](BaseHolder* host, const String& asked) {
           EXPECT_EQ(asked, share);
-          if (tried_ == passwords.size()) return Error(LINE_TAG, Common::ErrorCode(99));
+          if (tried_ == passwords.size()) return Error(LINE_TAG, kNoPasswordLeft);
           browser_->SetHostCredentials(host, {u"ann", passwords[tried_++]});
           return Error();
         });
@@ -88,15 +94,15 @@ TEST_F(SmbShares, TwoWrongPasswordsAndTheRightOneAreThreeRuns) {
 TEST_F(SmbShares, AFailedListingIsReportedAndNotKept) {
   helper_.Answer("shares *", "half \n", 6);
   EXPECT_EQ(List(), Lines{"(failed)"});
-  EXPECT_EQ(CodesOf(error_), (Codes{0x4000B, 0xFFF1}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kFileNotReady, kPosixError}));
 
   TryPasswords(u"", {u"bad"});
   List();
-  EXPECT_EQ(CodesOf(error_), Codes{99});
+  EXPECT_EQ(CodesOf(error_), Codes{kNoPasswordLeft});
 
   browser_->RegisterAskPasswordCallback(nullptr);
   List();
-  EXPECT_EQ(CodesOf(error_), Codes{0x40014});
+  EXPECT_EQ(CodesOf(error_), Codes{kFileAccessDenied});
 }
 
 TEST_F(SmbShares, AShareThatWasMadeUpIsHiddenUntilItIsMounted) {
@@ -125,30 +131,30 @@ TEST_F(SmbShares, AllUsersOfAShareGetOneMount) {
   EXPECT_FALSE(browser_->UmountShare(host_, u"docs"));
   EXPECT_EQ(helper_.TakeCalls(), Lines{"umount " + path});
   EXPECT_EQ(helper_.MountPoints(), Lines{});
-  EXPECT_EQ(CodesOf(browser_->UmountShare(host_, u"unknown")), Codes{0x40011});
+  EXPECT_EQ(CodesOf(browser_->UmountShare(host_, u"unknown")), Codes{kFileNotFound});
 }
 
 TEST_F(SmbShares, AFailedUnmountIsReportedAndTheMountForgotten) {
   Mount(u"docs");
   helper_.Answer("umount *", "", 1);
-  EXPECT_EQ(CodesOf(browser_->UmountShare(host_, u"docs")), Codes{0x40011});
+  EXPECT_EQ(CodesOf(browser_->UmountShare(host_, u"docs")), Codes{kFileNotFound});
   EXPECT_FALSE(browser_->UmountShare(host_, u"docs"));
 }
 
 TEST_F(SmbShares, AFailedMountLeavesNeitherRecordNorFolder) {
   helper_.Answer("mount *", "", 6);
   EXPECT_EQ(Mount(u"docs"), "");
-  EXPECT_EQ(CodesOf(error_), (Codes{0x590050, 0x4000B, 0xFFF1}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kSmbMountFailed, kFileNotReady, kPosixError}));
   EXPECT_EQ(TestSupport::TextOf(error_), "Could not mount the share 'docs'.");
 
   TryPasswords(u"docs", {u"bad"});
   Mount(u"docs");
-  EXPECT_EQ(CodesOf(error_), (Codes{0x590050, 99}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kSmbMountFailed, kNoPasswordLeft}));
   EXPECT_EQ(helper_.MountPoints(), Lines{});
 
   machine_.MountPrefix += "missing/";
   Mount(u"docs");
-  EXPECT_EQ(CodesOf(error_), (Codes{0x590050, 0x4000A, 0xFFF1}));
+  EXPECT_EQ(CodesOf(error_), (Codes{kSmbMountFailed, kFileCreateError, kPosixError}));
   EXPECT_EQ(browser_->GetShareHolderByName(host_, u"docs"), nullptr);
 }
 

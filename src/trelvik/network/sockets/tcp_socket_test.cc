@@ -6,6 +6,8 @@
 #include <chrono>
 #include <csignal>
 
+#include "trelvik/core/testing/error_codes.h"
+#include "trelvik/network/errors.h"
 #include "trelvik/network/sockets/connection_method.h"
 #include "trelvik/network/testing/failures.h"
 #include "trelvik/network/testing/listener.h"
@@ -70,7 +72,7 @@ TEST(DirectConnection, ARefusedPortIsAFailureThatNamesTheTarget) {
   std::unique_ptr<Network::StreamSocket> stream;
 
   const Common::Error refused = direct->ConnectTo(listener.Address(), kPatience, stream);
-  EXPECT_EQ(refused.Code().Value(), 0x3043Du);
+  EXPECT_EQ(refused.Code(), Network::kCannotConnect);
   EXPECT_EQ(TestSupport::TextOf(refused), "Failed to make a TCP socket connected to 127.0.0.1");
   EXPECT_EQ(stream, nullptr);
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <vector>
 
 #include "trelvik/core/error.h"
+#include "trelvik/core/testing/error_codes.h"
 #include "trelvik/core/text/utf8.h"
 
 // How the tests of the network layer look at errors.
@@ -21,12 +21,12 @@ Common::Error Thrown(Step step) {
   return Common::Success;
 }
 
-using Codes = std::vector<uint32_t>;
+using Codes = std::vector<Common::ErrorCode>;
 
 // The codes of a chain, from its head on.
 inline Codes CodesOf(Common::Error error) {
   Codes codes;
-  for (; error; error = error.Cause()) codes.push_back(error.Code().Value());
+  for (; error; error = error.Cause()) codes.push_back(error.Code());
   return codes;
 }
 
