@@ -24,6 +24,7 @@ foreach(library IN LISTS libraries)
   install(FILES ${interface} DESTINATION ${headers}/lib${library} COMPONENT development)
 endforeach()
 install(FILES src/platform/export.h DESTINATION ${headers}/platform COMPONENT development)
+install(DIRECTORY docs examples DESTINATION ${CMAKE_INSTALL_DOCDIR} COMPONENT development)
 
 install(EXPORT trelvik NAMESPACE trelvik:: FILE trelvik-config.cmake DESTINATION ${package}
         COMPONENT development)
