@@ -8,6 +8,7 @@
 #include <new>
 #include <system_error>
 
+#include "platform/freed_memory.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/trim.h"
@@ -77,8 +78,10 @@ CURL* MakeEasyHandle() {
 }  // namespace
 
 void InitializeLibrary() {
-  // A failure shows when the first object is made.
-  [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT);
+  // libcurl leaves logins in what it frees. A failure shows when the first object is made.
+  [[maybe_unused]] static const CURLcode result =
+      curl_global_init_mem(CURL_GLOBAL_DEFAULT, std::malloc, Platform::FreeWiped,
+                           Platform::ReallocateWiped, strdup, std::calloc);
 }
 
 Handle::Handle() : easy_(MakeEasyHandle()), progress_(easy_) {
