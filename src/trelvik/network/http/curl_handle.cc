@@ -86,6 +86,8 @@ void InitializeLibrary() {
 
 Handle::Handle() : easy_(MakeEasyHandle()), progress_(easy_) {
   Set(CURLOPT_PROTOCOLS_STR, "http,https");
+  // The library that libcurl uses for HTTP/2 leaves requests, logins and all, in what it frees.
+  Set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(request_limits.Connecting.count()));
   Set(CURLOPT_TIMEOUT, static_cast<long>(request_limits.Total.count()));
   // Else libcurl changes the signal handlers of the whole process during each transfer.
