@@ -4,6 +4,7 @@
 #include <new>
 
 #include "platform/address_space.h"
+#include "platform/freed_memory.h"
 #include "trelvik/bridge/runtime/runtime.h"
 #include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/host/environment.h"
@@ -41,7 +42,7 @@ void PrintPasswordWarning() {
       "will be asked later.");
 }
 
-ExitStatus Run(const Options& options, const TimeLimits& limits, Common::String& reminder) {
+ExitStatus Run(Options& options, const TimeLimits& limits, Common::String& reminder) {
   PrintBanner();
   if (options.PasswordGiven) PrintPasswordWarning();
   WarnOfLostValues(options);
@@ -56,7 +57,7 @@ ExitStatus Run(const Options& options, const TimeLimits& limits, Common::String&
 }
 
 // A failure is reported after the runtime has stopped, and while logging still works.
-ExitStatus RunWithLogging(const Options& options, const TimeLimits& limits) {
+ExitStatus RunWithLogging(Options& options, const TimeLimits& limits) {
   const ToolLogging logging(options.Verbose);
   Common::String reminder;
   try {
@@ -75,6 +76,7 @@ ExitStatus RunWithLogging(const Options& options, const TimeLimits& limits) {
 }  // namespace
 
 ExitStatus Main(int argc, char** argv, const TimeLimits& limits) {
+  Platform::WipeFreedMemory();
   PrepareStandardStreams();
   EndCleanlyOnSignals();
   Options options;

@@ -127,7 +127,7 @@ std::unique_ptr<Network::CertificateObject> GetCertificate(const Options& option
 
 }  // namespace
 
-void Verify(const Options& options, const TimeLimits& limits, Common::String& reminder) {
+void Verify(Options& options, const TimeLimits& limits, Common::String& reminder) {
   Common::Credentials credentials = AskForCredentials(options, reminder);
   AnnounceOptions(options);
   const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);
@@ -136,6 +136,7 @@ void Verify(const Options& options, const TimeLimits& limits, Common::String& re
 
   Login login = LogIn(options, credentials, route);
   credentials = {};
+  Common::Wipe(options.Token);
   const Common::WipeOnExit wipe(login.Token.AccessToken);
   const Reachability reachability = CheckServers(options, login);
   reminder = NameBlockedServers(reachability, options.Proxy);

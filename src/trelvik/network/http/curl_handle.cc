@@ -8,6 +8,7 @@
 #include <new>
 #include <system_error>
 
+#include "platform/freed_memory.h"
 #include "trelvik/core/secret.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/trim.h"
@@ -77,12 +78,16 @@ CURL* MakeEasyHandle() {
 }  // namespace
 
 void InitializeLibrary() {
-  // A failure shows when the first object is made.
-  [[maybe_unused]] static const CURLcode result = curl_global_init(CURL_GLOBAL_DEFAULT);
+  // libcurl leaves logins in what it frees. A failure shows when the first object is made.
+  [[maybe_unused]] static const CURLcode result =
+      curl_global_init_mem(CURL_GLOBAL_DEFAULT, std::malloc, Platform::FreeWiped,
+                           Platform::ReallocateWiped, strdup, std::calloc);
 }
 
 Handle::Handle() : easy_(MakeEasyHandle()), progress_(easy_) {
   Set(CURLOPT_PROTOCOLS_STR, "http,https");
+  // The library that libcurl uses for HTTP/2 leaves requests, logins and all, in what it frees.
+  Set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(request_limits.Connecting.count()));
   Set(CURLOPT_TIMEOUT, static_cast<long>(request_limits.Total.count()));
   // Else libcurl changes the signal handlers of the whole process during each transfer.

@@ -83,7 +83,6 @@ class SslConnection::Session {
     // Unlike the web servers, this one never redirects, and no address of it bypasses the proxy.
     handle_.Set(CURLOPT_FOLLOWLOCATION, 0L);
     handle_.ProxyAll();
-    handle_.Set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
     handle_.SetTarget("https://" + Network::JoinHostAndPort(endpoint.Address, endpoint.Port),
                       endpoint.Port);
     headers_.AddHeader("Content-Type", "text/xml");
