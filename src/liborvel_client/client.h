@@ -73,9 +73,9 @@ TRELVIK_EXPORT unsigned orvel_client_get_proto(const orvel_client* client);
 TRELVIK_EXPORT void orvel_client_set_zeph_peer_flag(orvel_client* client);
 TRELVIK_EXPORT void orvel_client_set_rp_peer_flag(orvel_client* client);
 
-// How much a write handle sends before it waits for an acknowledgement: more than 0, cut to 2 GiB -
-// 1. Default: 10, 32 or 64 MiB, by the machine's memory. The handle holds that much, so lower it
-// where memory is short; raise it on a line that is both fast and long.
+// How much a write handle sends before it waits for an acknowledgement: more than 0, and cut to
+// below 2 GiB. Default: 10, 32 or 64 MiB, by the machine's memory. The handle holds that much, so
+// lower it where memory is short; raise it on a line that is both fast and long.
 TRELVIK_EXPORT void orvel_client_set_unconfirmed_queue_size(orvel_client* client, uint64_t bytes);
 
 // Keeps a pointer of the caller with the client's session.

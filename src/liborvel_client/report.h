@@ -29,6 +29,6 @@ struct orvel_metrics_entry {
 TRELVIK_EXPORT int orvel_report_metrics(orvel_client* client, orvel_metric_op op,
                                         const std::vector<orvel_metrics_entry>& entries);
 
-// Sends a text about the client's system, which is not logged. -KIV_ERR_NOT_SUPPORTED under version
-// 1.
+// Sends a text about the client's system, which is not logged. Under version 1 it is
+// -KIV_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int orvel_sysinfo(orvel_client* client, const std::string& text);

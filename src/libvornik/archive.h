@@ -81,7 +81,7 @@ enum ar_compatibility : uint32_t {
 TRELVIK_EXPORT int archive_set_compatibility(archive* ar, uint32_t mode);
 // Whether the first write may bring an older format up to date. Default: yes.
 TRELVIK_EXPORT void archive_set_allow_upgrade(archive* ar, bool allow);
-// If not, writing in another mode than that of the last commit is AR_ERR_READ_ONLY. Default: yes.
+// Off, writing in another mode than that of the last commit is AR_ERR_READ_ONLY. Default: on.
 TRELVIK_EXPORT void archive_set_allow_write_mode_change(archive* ar, bool allow);
 // Default: on. Without it a backup that is killed begins anew, however long it has run.
 TRELVIK_EXPORT void archive_set_autocommit(archive* ar, bool enabled);
@@ -92,8 +92,8 @@ TRELVIK_EXPORT void archive_set_punch_hole_thresholds(archive* ar, uint32_t perc
                                                       uint64_t min_hole_size);
 // Has no effect.
 TRELVIK_EXPORT void archive_io_set_direct(archive* ar, bool direct);
-// In append mode, goes on in a new volume when the last one has become write-protected. Default:
-// no, which is an error.
+// Whether append mode goes on in a new volume when the last one has become write-protected.
+// Default: no, then it fails.
 TRELVIK_EXPORT void archive_io_enable_support_for_ro_volumes(archive* ar, bool enable);
 // The number in the log lines, "ar#%u". Default: one that no other archive has.
 TRELVIK_EXPORT void archive_set_file_id(archive* ar, uint32_t id);
@@ -139,8 +139,8 @@ TRELVIK_EXPORT int archive_set_compr_lvl(archive* ar, uint8_t level);
 // AR_ERR_READ_ONLY on any other archive. A null `value` is the empty one, and a long one is cut.
 TRELVIK_EXPORT int archive_set_meta(archive* ar, uint32_t key, const char* value);
 
-// Whether bytes that the archive already has are stored again. Default: OFF, so they are: turn it
-// on for backups of files. It serves streams of more than 64 KiB.
+// Stores bytes that the archive already has only once, in streams from 64 KiB on. Default: OFF.
+// Turn it on for backups of files.
 TRELVIK_EXPORT void archive_set_dedup(archive* ar, bool enabled);
 // How deduplication cuts streams: 0, the default, by their content; 1 at fixed offsets, which takes
 // less time and finds nothing that has moved. This one alone is not stored: set it after each open.
@@ -183,8 +183,8 @@ TRELVIK_EXPORT void archive_set_cold_storage(archive* ar, uint32_t lower_days, u
 // wrong names and sizes without an error; damaged bytes of a stream stay AR_ERR_CORRUPTED. Default:
 // no. For a last look into a damaged archive, opened read-only.
 TRELVIK_EXPORT void archive_io_set_ignore_crc_errors(archive* ar, bool ignore);
-// How long a network share that has failed is tried again. Default: 0, for once. Set some minutes
-// for a backup that nobody watches.
+// For how long a network share that has failed is tried again. Default: 0, for a single attempt.
+// Set some minutes for a backup that nobody watches.
 TRELVIK_EXPORT void archive_io_set_reopen_timeout(archive* ar, uint32_t ms);
 // Bytes a second, or the share of the time that is spent writing; 0, the default, for no limit. Of
 // the two for writing the last one counts. Set them where others need the disk or the line.
