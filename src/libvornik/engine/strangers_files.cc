@@ -48,11 +48,15 @@ bool is_owner_of_new_files(const ar_io* io, uint32_t owner) {
   return known && made.owner == owner;
 }
 
-bool may_follow(const ar_io* io, const kiv_stat& link) {
-  kiv_stat folder;
-  if (stat_named(io, "", 0, &folder) < 0) return false;
-  if (geteuid() == 0) return link.owner == folder.owner && is_owner_of_new_files(io, link.owner);
-  return link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
+bool everybody_writes(const kiv_stat& folder) { return (folder.mode & kEverybodyWrites) != 0; }
+
+// Whether it may lead anywhere, also to a file that is yet to be made.
+bool may_follow(const ar_io* io, const kiv_stat& folder, const kiv_stat& link) {
+  if (geteuid() != 0) {
+    return link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
+  }
+  return !everybody_writes(folder) && link.owner == folder.owner &&
+         is_owner_of_new_files(io, link.owner);
 }
 
 // Asks the open file: whoever may rename it can put his own under its name for a moment.
@@ -61,6 +65,16 @@ bool is_first_volumes_owner(ar_io* io, const ar_vol& vol, uint32_t owner) {
   kiv_stat status;
   return first != nullptr && first->ops.stat && first->ops.stat(first, &status, nullptr) >= 0 &&
          status.owner == owner;
+}
+
+// Whether root may use the file that another link leads to: its user could as well have put a file
+// of his own there. That the link is root's says nothing, since he may have moved it.
+bool is_of_the_same_user(ar_io* io, const ar_vol& vol, const kiv_stat& folder, const kiv_stat& link,
+                         const kiv_stat& file) {
+  if (geteuid() != 0) return false;
+  if (is_first_volumes_owner(io, vol, file.owner)) return true;
+  const uint32_t user = is_owner_of_new_files(io, link.owner) ? folder.owner : link.owner;
+  return !everybody_writes(folder) && file.owner == user;
 }
 
 // What makes the open file unfit to be written, or null.
@@ -72,8 +86,8 @@ const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file) {
     return is_own ? nullptr : "Another user has made it";
   }
   kiv_stat folder;
-  if (vol.index != 0 || stat_named(io, "", 0, &folder) < 0 ||
-      (folder.mode & kEverybodyWrites) == 0 || file.owner == folder.owner) {
+  if (vol.index != 0 || stat_named(io, "", 0, &folder) < 0 || !everybody_writes(folder) ||
+      file.owner == folder.owner) {
     return nullptr;
   }
   return is_owner_of_new_files(io, file.owner)
@@ -81,15 +95,28 @@ const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file) {
              : "It is another user's, in a folder that everybody may write";
 }
 
-// Gives -KIV_ERR_NOT_FOUND if something else has taken the name since.
+void give_up(ar_io_file** file) {
+  ar_io_file* unfit = std::exchange(*file, nullptr);
+  unfit->ops.close(unfit, nullptr);
+}
+
+// Gives -KIV_ERR_EXISTS if something else has taken the name since.
 int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const kiv_stat& entry,
                   uint32_t flags, ar_io_file** file, ar_error* error) {
+  constexpr const char* kDoubtfulLink = "It is a link that another user may have laid";
   const bool is_link = (entry.mode & KIV_S_IFMT) == KIV_S_IFLNK;
-  if (is_link && !may_follow(io, entry)) {
-    return refuse(io, name, "It is a link of another user", error);
+  kiv_stat folder, target;
+  if (is_link && stat_named(io, "", 0, &folder) < 0) return refuse(io, name, kDoubtfulLink, error);
+  const bool is_doubtful = is_link && !may_follow(io, folder, entry);
+  const auto misleads = [&](const kiv_stat& found) {
+    return is_doubtful && !is_of_the_same_user(io, vol, folder, entry, found);
+  };
+  const bool may_be_made = (flags & KIV_O_CREAT) != 0;
+  if (is_doubtful && (stat_named(io, name, 0, &target) < 0 ? may_be_made : misleads(target))) {
+    return refuse(io, name, kDoubtfulLink, error);
   }
   // A volume may be made behind a link of our own, on another disk.
-  if (!is_link) flags &= ~KIV_O_CREAT;
+  if (!is_link || is_doubtful) flags &= ~KIV_O_CREAT;
   const int opened = io->dir->ops.open_file(io->dir, name, flags, file, error);
   kiv_stat status;
   if (opened < 0 || !(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0) {
@@ -99,11 +126,13 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   const bool is_another =
       !is_link && has_numbers &&
       std::pair(status.device, status.inode) != std::pair(entry.device, entry.inode);
-  const char* fault = is_another ? nullptr : find_fault(io, vol, status);
+  const char* fault = nullptr;
+  if (!is_another && misleads(status)) fault = kDoubtfulLink;
+  const bool may_be_filled = may_be_made || vol.index == 0;
+  if (!is_another && fault == nullptr && may_be_filled) fault = find_fault(io, vol, status);
   if (!is_another && fault == nullptr) return opened;
-  ar_io_file* unfit = std::exchange(*file, nullptr);
-  unfit->ops.close(unfit, nullptr);
-  return is_another ? -KIV_ERR_NOT_FOUND : refuse(io, name, fault, error);
+  give_up(file);
+  return is_another ? -KIV_ERR_EXISTS : refuse(io, name, fault, error);
 }
 
 }  // namespace
@@ -118,14 +147,19 @@ int ar_open_own_file(ar_io* io, const ar_vol& vol, const std::string& name, uint
     ar_error details;
     kiv_stat entry;
     const bool exists = stat_named(io, name, KIV_STAT_NOFOLLOW, &entry) >= 0;
+    const bool makes = (flags & KIV_O_CREAT) != 0;
     if (exists) {
       result = open_existing(io, vol, name, entry, flags, file, &details);
     } else {
-      const uint32_t exclusively = (flags & KIV_O_CREAT) != 0 ? KIV_O_EXCL : 0;
+      const uint32_t exclusively = makes ? KIV_O_EXCL : 0;
       result = io->dir->ops.open_file(io->dir, name, flags | exclusively, file, &details);
+      if (result >= 0 && !makes) {
+        give_up(file);
+        result = -KIV_ERR_EXISTS;
+      }
     }
-    const bool has_changed = result == (exists ? -KIV_ERR_NOT_FOUND : -KIV_ERR_EXISTS);
-    if (has_changed && (flags & KIV_O_CREAT) != 0 && attempt + 1 < kAttempts) continue;
+    const bool has_gone = exists && makes && result == -KIV_ERR_NOT_FOUND;
+    if ((has_gone || result == -KIV_ERR_EXISTS) && attempt + 1 < kAttempts) continue;
     ar_error_test_and_set(error, &details);
     break;
   }
