@@ -11,6 +11,7 @@
 #include "platform/access_lists.h"
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
+#include "trelvik/file/posix/made_folders.h"
 #include "trelvik/file/posix/node_kind.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_time.h"
@@ -33,12 +34,6 @@ bool IsForbidden(const Common::Error& error) {
   return NumberOf(error) == EACCES || NumberOf(error) == EPERM;
 }
 
-bool IsEmptyFolder(int folder) {
-  std::vector<std::string> names;
-  const OpenFolder opened(Platform::HoldFolder(folder, "."));
-  return opened && opened.List(names) == 0 && names.empty();
-}
-
 Common::Error AsCreateError(Common::Error error) {
   if (error.Code() != kFileOpenError) return error;
   return FileError(LINE_TAG, kFileCreateError).SetCause(error);
@@ -50,7 +45,7 @@ PosixEntryBuilder::PosixEntryBuilder(posix_dir& dir, Common::StringView name)
     : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)), path_(dir.GetPath(name)) {
   unopened_ = dir.TakeError();
   if (unopened_) return;
-  if (!StaysInside(ConvertFileNameToAscii(name))) {
+  if (!RestoreHelpers::StaysInside(name)) {
     errno = EACCES;  // The name may come from an archive that somebody has forged.
     unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
     return;
@@ -249,7 +244,11 @@ Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
   if (folder.st_uid == (is_known ? owner : holder.st_uid)) return Common::Success;
   // Another user can give a folder of root's the name of the one that is restored.
   const bool is_given_away = is_known && geteuid() == 0 && IsRoots(folder.st_uid);
-  if (is_given_away ? IsEmptyFolder(made_.Get()) : IsOwn(folder.st_uid)) return Common::Success;
+  const auto may_be_given = [this] {
+    return TakeMadeFolder(path_, made_.Get()) ||
+           OpenFolder(Platform::HoldFolder(made_.Get(), ".")).IsEmpty();
+  };
+  if (is_given_away ? may_be_given() : IsOwn(folder.st_uid)) return Common::Success;
   errno = EEXIST;
   return ErrorOf(LINE_TAG, kFileCreateError);
 }

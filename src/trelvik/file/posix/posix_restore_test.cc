@@ -72,9 +72,10 @@ class PosixRestore : public ChunkFixture {
   }
 
   // As for a folder about which nothing but its interfaces is known.
-  static uint32_t RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks) {
+  static uint32_t RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks,
+                                      Common::StringView name = u"entry") {
     ChunkPlayer source(std::move(chunks));
-    RestoreHelpers::DirEntryBuilder entry(dir, u"entry");
+    RestoreHelpers::DirEntryBuilder entry(dir, name);
     return CodeOf(RestoreHelpers::CommonRestoreChunkProcessor(entry).DoRestore({&source}));
   }
 
@@ -482,6 +483,8 @@ TEST_F(PosixRestore, NothingIsRestoredOutsideTheFolder) {
         Common::StringView(u"folder/../../outside/entry"), Common::StringView(u"./../outside")}) {
     EXPECT_EQ(CodeOf(Restore(*inside, name, {kData}).Cause()), 0x40014u);
     EXPECT_EQ(CodeOf(Restore(*inside, name, {Dos(0x10), Identity(128, 0777)}).Cause()), 0x40014u);
+    EXPECT_EQ(RestoreByInterfaces(*inside, {kData}, name), 0x40014u);
+    EXPECT_EQ(RestoreByInterfaces(*inside, {Dos(0x10), Identity(128, 0777)}, name), 0x40014u);
   }
   EXPECT_EQ(Shell("ls outside; stat -c %a outside"), "700\n");
   for (const Common::StringView name : {u"folder/entry", u"folder/../entry", u"..entry"}) {
@@ -581,6 +584,25 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
     const std::string after = Shell("stat --printf '%u %a' holder/entry; rm -r holder");
     EXPECT_TRUE(each.code == 0 || after == user + " 700") << &each - cases << ' ' << after;
   }
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, AFolderMayBeRestoredAfterItsEntries) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  const std::vector<Chunk> folder = {Dos(0x10),
+                                     Identity(128, 0711, "", TestSupport::OtherUser::kId)};
+  const auto fill = [&](Common::StringView name) {
+    dir_->CreateDir(name, nullptr);
+    EXPECT_FALSE(Restore(*dir_, Common::String(name) + u"/entry", {kData}));
+  };
+  fill(u"his/new");
+  EXPECT_FALSE(Restore(*dir_, u"his/new", folder));
+  EXPECT_EQ(Shell("stat -c '%a %u' his/new; cat his/new/entry"), "711 65534\ndata");
+  // But not if he has put another of root's in its place.
+  fill(u"his/newer");
+  fill(u"his/private");
+  Shell("mv his/newer his/aside && mv his/private his/newer");
+  EXPECT_EQ(CodeOf(Restore(*dir_, u"his/newer", folder).Cause()), 0x40013u);
+  EXPECT_EQ(Shell("stat -c '%a %u' his/newer"), "755 0\n");
 }
 
 TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOwn) {
