@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "work.h"
 
@@ -128,24 +130,31 @@ std::vector<std::string> Tree::List(const std::string& folder) const {
 }
 
 Platform::UniqueFd Tree::Open(const Entry& file) const {
-  // A pipe that has taken the file's place would otherwise wait for a writer.
-  return Platform::UniqueFd(
-      Require(openat(root_.Get(), file.Path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK), "open",
-              file.Path));
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  while (true) {
+    // A pipe that has taken the file's place would otherwise wait for a writer, and a lease hold
+    // the backup up for 45 seconds.
+    const int opened = openat(root_.Get(), file.Path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    const bool is_leased = opened < 0 && errno == EWOULDBLOCK;
+    if (!is_leased) return Platform::UniqueFd(Require(opened, "open", file.Path));
+    if (std::chrono::steady_clock::now() > end) return {};
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
 }
 
-std::string_view Tree::Load(const Entry& entry, std::span<char> room) const {
-  if (room.empty()) return {};
+std::optional<std::string_view> Tree::Load(const Entry& entry, std::span<char> room) const {
+  if (room.empty()) return std::string_view();
   if (S_ISREG(entry.Mode)) {
     const Platform::UniqueFd file = Open(entry);
+    if (!file) return std::nullopt;
     const std::size_t size = Read(file, entry, room);
     RequireUnchanged(file, entry);
-    return {room.data(), size};
+    return std::string_view(room.data(), size);
   }
   const std::size_t size = Require(
       readlinkat(root_.Get(), entry.Path.c_str(), room.data(), room.size()), "read", entry.Path);
   RequireAsDescribed(Status(entry.Path), entry);
-  return {room.data(), size};
+  return std::string_view(room.data(), size);
 }
 
 void Tree::MakeFolder(const Entry& folder) const {
@@ -176,6 +185,14 @@ void Tree::Save(const Entry& entry, std::string_view content) const {
 
 void MakeFolder(const std::string& path) {
   if (mkdir(path.c_str(), S_IRWXU) < 0 && errno != EEXIST) Require(-1, "make", path);
+}
+
+void MakeOwnFolder(const std::string& path) {
+  if (mkdir(path.c_str(), S_IRWXU) == 0) return;
+  if (errno != EEXIST) Require(-1, "make", path);
+  struct stat status {};
+  Require(stat(path.c_str(), &status), "look at", path);
+  if (status.st_uid != geteuid()) Fail("restore into", path, "it belongs to another user");
 }
 
 std::size_t Read(const Platform::UniqueFd& file, const Entry& entry, std::span<char> room) {
