@@ -566,6 +566,8 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
       {"mkdir -m 1777", kThird, kThird, kOther, "own", 0},
       // He has given a private folder of root's that name.
       {"install -d -o 65534", 0, 0, kOther, "secret", 0x40013},
+      {"install -d -o 65534", 0, 0, 0, "secret", 0},
+      {"install -d -o 65534", 0, 0, kUnknown, "secret", 0},
       {"install -d -o 65534", 0, 0, kOther, "", 0},
       {"install -d -o 65534", 0, kThird, kThird, "web pages", 0},
       {"install -d -o 65534", 0, kOther, kUnknown, "his", 0},
@@ -582,7 +584,9 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
     ASSERT_EQ(seteuid(0), 0);
     EXPECT_EQ(CodeOf(error.Cause()), each.code) << &each - cases;
     const std::string after = Shell("stat --printf '%u %a' holder/entry; rm -r holder");
-    EXPECT_TRUE(each.code == 0 || after == user + " 700") << &each - cases << ' ' << after;
+    const bool is_open = each.code == 0 && each.content != "secret"s;
+    EXPECT_EQ(after.ends_with(is_open ? " 755" : " 700"), true) << &each - cases << ' ' << after;
+    EXPECT_TRUE(each.code == 0 || after.starts_with(user + ' ')) << &each - cases << ' ' << after;
   }
 }
 
