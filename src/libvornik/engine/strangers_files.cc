@@ -14,6 +14,7 @@
 namespace {
 
 constexpr uint32_t kEverybodyWrites = 0002;
+constexpr uint32_t kOthersWrite = 0022;
 constexpr int kAttempts = 10;
 
 int refuse(const ar_io* io, const std::string& name, const char* why, ar_error* error) {
@@ -50,49 +51,58 @@ bool is_owner_of_new_files(const ar_io* io, uint32_t owner) {
 
 bool everybody_writes(const kiv_stat& folder) { return (folder.mode & kEverybodyWrites) != 0; }
 
-// Whether it may lead anywhere, also to a file that is yet to be made.
-bool may_follow(const ar_io* io, const kiv_stat& folder, const kiv_stat& link) {
+// Whether it may lead anywhere, also to a file that is yet to be made. A known volume may have been
+// moved to another disk by anybody who shares the archive.
+bool may_follow(const ar_io* io, const kiv_stat& folder, const kiv_stat& link, bool is_known) {
   if (geteuid() != 0) {
-    return link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
+    return is_known || link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
   }
   return !everybody_writes(folder) && link.owner == folder.owner &&
          is_owner_of_new_files(io, link.owner);
 }
 
 // Asks the open file: whoever may rename it can put his own under its name for a moment.
-bool is_first_volumes_owner(ar_io* io, const ar_vol& vol, uint32_t owner) {
-  ar_io_file* first = vol.index != 0 ? vol_first(io)->file : nullptr;
-  kiv_stat status;
-  return first != nullptr && first->ops.stat && first->ops.stat(first, &status, nullptr) >= 0 &&
-         status.owner == owner;
+bool stat_first(ar_io* io, kiv_stat* status) {
+  ar_io_file* first = vol_first(io)->file;
+  return first != nullptr && first->ops.stat && first->ops.stat(first, status, nullptr) >= 0;
 }
 
 // Whether root may use the file that another link leads to: its user could as well have put a file
-// of his own there. That the link is root's says nothing, since he may have moved it.
-bool is_of_the_same_user(ar_io* io, const ar_vol& vol, const kiv_stat& folder, const kiv_stat& link,
+// of his own there. A link of root's may have been moved, so its owner says nothing.
+bool is_of_the_same_user(const ar_io* io, const kiv_stat& folder, const kiv_stat& link,
                          const kiv_stat& file) {
   if (geteuid() != 0) return false;
-  if (is_first_volumes_owner(io, vol, file.owner)) return true;
-  const uint32_t user = is_owner_of_new_files(io, link.owner) ? folder.owner : link.owner;
-  return !everybody_writes(folder) && file.owner == user;
+  if (!is_owner_of_new_files(io, link.owner)) return file.owner == link.owner;
+  return !everybody_writes(folder) && file.owner == folder.owner;
+}
+
+bool is_trusted_as_first(const ar_io* io, const kiv_stat& file) {
+  kiv_stat folder;
+  return stat_named(io, "", 0, &folder) < 0 || !everybody_writes(folder) ||
+         file.owner == folder.owner || is_owner_of_new_files(io, file.owner);
+}
+
+// A volume that has bytes may come from anybody who may write the first one. Nobody else may own
+// it: he would read what is written there from now on.
+bool is_trusted_as_later(ar_io* io, const kiv_stat& file, bool is_filled) {
+  kiv_stat first;
+  if (!stat_first(io, &first)) return !is_filled || is_owner_of_new_files(io, file.owner);
+  return file.owner == first.owner || (!is_filled && (first.mode & kOthersWrite) != 0) ||
+         is_owner_of_new_files(io, file.owner);
 }
 
 // What makes the open file unfit to be written, or null.
-const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file) {
-  if (vol.is_new || file.size == 0) {
-    if (file.names > 1) return "It has other names";
-    const bool is_own =
-        is_first_volumes_owner(io, vol, file.owner) || is_owner_of_new_files(io, file.owner);
-    return is_own ? nullptr : "Another user has made it";
+const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file, bool may_be_made) {
+  const bool is_filled = (may_be_made || vol.index == 0) && (vol.is_new || file.size == 0);
+  if (is_filled && file.names > 1) return "It has other names";
+  if (vol.index == 0 && !is_filled) {
+    return is_trusted_as_first(io, file)
+               ? nullptr
+               : "It is another user's, in a folder that everybody may write";
   }
-  kiv_stat folder;
-  if (vol.index != 0 || stat_named(io, "", 0, &folder) < 0 || !everybody_writes(folder) ||
-      file.owner == folder.owner) {
-    return nullptr;
-  }
-  return is_owner_of_new_files(io, file.owner)
-             ? nullptr
-             : "It is another user's, in a folder that everybody may write";
+  const bool is_trusted = vol.index == 0 ? is_owner_of_new_files(io, file.owner)
+                                         : is_trusted_as_later(io, file, is_filled);
+  return is_trusted ? nullptr : "Another user has made it";
 }
 
 void give_up(ar_io_file** file) {
@@ -107,11 +117,12 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   const bool is_link = (entry.mode & KIV_S_IFMT) == KIV_S_IFLNK;
   kiv_stat folder, target;
   if (is_link && stat_named(io, "", 0, &folder) < 0) return refuse(io, name, kDoubtfulLink, error);
-  const bool is_doubtful = is_link && !may_follow(io, folder, entry);
-  const auto misleads = [&](const kiv_stat& found) {
-    return is_doubtful && !is_of_the_same_user(io, vol, folder, entry, found);
-  };
   const bool may_be_made = (flags & KIV_O_CREAT) != 0;
+  const bool is_known = !may_be_made && vol.index != 0;
+  const bool is_doubtful = is_link && !may_follow(io, folder, entry, is_known);
+  const auto misleads = [&](const kiv_stat& found) {
+    return is_doubtful && !is_of_the_same_user(io, folder, entry, found);
+  };
   if (is_doubtful && (stat_named(io, name, 0, &target) < 0 ? may_be_made : misleads(target))) {
     return refuse(io, name, kDoubtfulLink, error);
   }
@@ -126,10 +137,9 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   const bool is_another =
       !is_link && has_numbers &&
       std::pair(status.device, status.inode) != std::pair(entry.device, entry.inode);
-  const char* fault = nullptr;
-  if (!is_another && misleads(status)) fault = kDoubtfulLink;
-  const bool may_be_filled = may_be_made || vol.index == 0;
-  if (!is_another && fault == nullptr && may_be_filled) fault = find_fault(io, vol, status);
+  const char* fault = misleads(status) ? kDoubtfulLink : nullptr;
+  const bool writes = io->mode != AR_MODE_READONLY;
+  if (!is_another && fault == nullptr && writes) fault = find_fault(io, vol, status, may_be_made);
   if (!is_another && fault == nullptr) return opened;
   give_up(file);
   return is_another ? -KIV_ERR_EXISTS : refuse(io, name, fault, error);

@@ -159,9 +159,9 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   ar_error details;
   const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
     const uint32_t flags = open_flags(io, makes);
-    // Behind a later volume's name, a link could have root read or write another user's file.
-    const bool may_be_laid = (io->mode != AR_MODE_READONLY && (makes || vol->index == 0)) ||
-                             (!is_object && vol->index != 0 && geteuid() == 0);
+    // Root also reads no file that a link of another user leads to.
+    const bool may_be_laid =
+        io->mode != AR_MODE_READONLY || (!is_object && vol->index != 0 && geteuid() == 0);
     return may_be_laid ? ar_open_own_file(io, *vol, name, flags, &file, latest)
                        : io->dir->ops.open_file(io->dir, name, flags, &file, latest);
   });

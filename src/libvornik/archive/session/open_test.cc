@@ -497,6 +497,31 @@ CO_TEST(ArchiveOpen, NoLaterVolumeLeadsRootToAnothersFile) {
   EXPECT_TRUE(TestSupport::ReadFile(roots) == before);
 }
 
+// He may do so in a folder of his own, and would read what is written there.
+CO_TEST(ArchiveOpen, NobodyPutsAFileOfHisInALaterVolumesPlace) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  for (const auto& [mode, result] : {std::pair<mode_t, int>(0644, AR_ERR_ACCESS), {0660, 0}}) {
+    const TestStorage storage;
+    TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+    BackUp(ar, {{"old", Noise(3'000'000)}});
+    ASSERT_EQ(ar.Close(), 0);
+    ASSERT_EQ(chmod(storage.Path(ar.name).c_str(), mode), 0);
+    const std::string volume = storage.Path(add_index(ar.name, 1));
+    ASSERT_EQ(chown(volume.c_str(), 1001, 1001), 0);
+    ASSERT_EQ(ar.Open(storage, AR_MODE_REWRITE), 0);
+    // Its space is used again.
+    int last = archive_slice_rm(ar, 1, nullptr);
+    for (int slice = 0; slice < 3 && last == 0; ++slice) {
+      last = archive_slice_create(ar, AR_SLICE_FULL);
+      if (last == 0) last = Put(ar, "new", Noise(500'000, slice));
+      if (last == 0) last = archive_slice_finish(ar);
+      if (last == 0) last = archive_commit(ar);
+    }
+    EXPECT_EQ(last, result);
+    ar.Abandon();
+  }
+}
+
 // Becomes a member of a group, until this goes.
 class GroupMember {
  public:
