@@ -2,6 +2,8 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <array>
@@ -37,6 +39,17 @@ void RequireAsDescribed(const struct stat& status, const Entry& entry) {
       status.st_mtim.tv_nsec != entry.Modified.tv_nsec) {
     Fail("store", entry.Path, "it changed while it was read");
   }
+}
+
+// Over no link: the owner of a folder on the way could have us read another user's file as his.
+int OpenToRead(const Platform::UniqueFd& root, const std::string& path, int flags) {
+  open_how how{};
+  how.flags = O_RDONLY | O_NOFOLLOW | flags;
+  how.resolve = RESOLVE_NO_SYMLINKS;
+  const auto opened =
+      static_cast<int>(syscall(SYS_openat2, root.Get(), path.c_str(), &how, sizeof how));
+  const bool is_missing = opened < 0 && errno == ENOSYS;
+  return is_missing ? openat(root.Get(), path.c_str(), O_RDONLY | O_NOFOLLOW | flags) : opened;
 }
 
 void Put(std::string& bytes, uint64_t number, int width) {
@@ -115,8 +128,7 @@ Entry Tree::Describe(std::string path) const {
 }
 
 std::vector<std::string> Tree::List(const std::string& folder) const {
-  DIR* listing = fdopendir(Require(
-      openat(root_.Get(), folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW), "list", folder));
+  DIR* listing = fdopendir(Require(OpenToRead(root_, folder, O_DIRECTORY), "list", folder));
   if (listing == nullptr) Require(-1, "list", folder);
   const std::string prefix = folder == kRoot ? "" : folder + '/';
   std::vector<std::string> paths;
@@ -134,7 +146,7 @@ Platform::UniqueFd Tree::Open(const Entry& file) const {
   while (true) {
     // A pipe that has taken the file's place would otherwise wait for a writer, and a lease hold
     // the backup up for 45 seconds.
-    const int opened = openat(root_.Get(), file.Path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    const int opened = OpenToRead(root_, file.Path, O_NONBLOCK);
     const bool is_leased = opened < 0 && errno == EWOULDBLOCK;
     if (!is_leased) return Platform::UniqueFd(Require(opened, "open", file.Path));
     if (std::chrono::steady_clock::now() > end) return {};
