@@ -19,7 +19,7 @@ constexpr int kAttempts = 10;
 
 int refuse(const ar_io* io, const std::string& name, const char* why, ar_error* error) {
   const std::string path = ar_io_path_of(io, name);
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is not written: %s", io->id, path.c_str(), why);
+  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is not used: %s", io->id, path.c_str(), why);
   ar_error details = {.code = -KIV_ERR_NOT_PERMITTED,
                       .kind = AR_ERROR_KIND_KIV,
                       .message = why,
@@ -110,7 +110,7 @@ void give_up(ar_io_file** file) {
   unfit->ops.close(unfit, nullptr);
 }
 
-// Gives -KIV_ERR_EXISTS if something else has taken the name since.
+// Gives -KIV_ERR_EXISTS if the name leads to something else now, or is free.
 int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const kiv_stat& entry,
                   uint32_t flags, ar_io_file** file, ar_error* error) {
   constexpr const char* kDoubtfulLink = "It is a link that another user may have laid";
@@ -129,6 +129,10 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   // A volume may be made behind a link of our own, on another disk.
   if (!is_link || is_doubtful) flags &= ~KIV_O_CREAT;
   const int opened = io->dir->ops.open_file(io->dir, name, flags, file, error);
+  // What another member of a group has left, who was killed before he could share it.
+  const bool is_left = opened < 0 && ar_slot_error(opened) == AR_ERR_ACCESS && !is_link &&
+                       may_be_made && vol.index != 0 && entry.size == 0;
+  if (is_left && io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) return -KIV_ERR_EXISTS;
   kiv_stat status;
   if (opened < 0 || !(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0) {
     return opened;

@@ -177,7 +177,7 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   }
 
   ar_io_file_set_log_tag(file, "io#%u", io->id);
-  // At once: a writer who is killed here leaves an empty file, which the next one has to remove.
+  // At once, since the writer may be killed: from its first byte on, the next one has to read it.
   int rc = makes ? set_access_if_empty(io, *vol, file, error) : 0;
   if (rc == 0 && !is_object) {
     rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error);

@@ -568,10 +568,10 @@ CO_TEST(ArchiveOpen, TheUsersOfAGroupWriteAnArchiveInTurn) {
     const GroupMember second(1002);
     ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
     back_up();
-    // He is killed just as a volume begins.
+    // He is killed just as a volume begins, before the others may open it.
     const std::string next = add_index(ar.name, storage.Files().size());
     watched.judge = [&](const FaultyDir::Call& call) {
-      const bool is_killed = call.name == next && (call.op == "lock" || call.op == "write");
+      const bool is_killed = call.name == next && call.op == "size";
       return FaultyDir::Fate{.error = is_killed ? KIV_ERR_IO : KIV_ERR_OK};
     };
     ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
@@ -580,13 +580,16 @@ CO_TEST(ArchiveOpen, TheUsersOfAGroupWriteAnArchiveInTurn) {
     EXPECT_LT(archive_commit(ar), 0);
     ar.Abandon();
     watched.judge = {};
-    EXPECT_EQ(std::filesystem::file_size(storage.Path(next)), 0U);
+    struct stat left;
+    ASSERT_EQ(stat(storage.Path(next).c_str(), &left), 0);
+    EXPECT_EQ(std::pair(left.st_mode & 0777, left.st_size), std::pair(0600U, off_t{0}));
   }
   for (const uid_t user : {1001, 0, 1002}) {
     SCOPED_TRACE(user);
     const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
     EmptyPageCache();
-    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
+    ar.Reopen(AR_MODE_APPEND);
     EXPECT_EQ(Validate(ar), 0);
     back_up();
   }
