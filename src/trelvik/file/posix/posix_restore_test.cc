@@ -609,6 +609,17 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderMayBeRestoredAfterItsEntries) {
   EXPECT_EQ(Shell("stat -c '%a %u' his/newer"), "755 0\n");
 }
 
+TEST_F(PosixRestoreBesideAnotherUser, APrivateFolderOfRootsIsRestoredOverItselfAndNotOpened) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  Shell("mkdir -m 700 his/private && touch his/private/entry");
+  ScriptedCallback strict;
+  EXPECT_FALSE(Restore(*dir_, u"his/private", {Dos(0x10), Identity(128, 0700)}, &strict));
+  const Common::Error opened =
+      Restore(*dir_, u"his/private", {Dos(0x10), Identity(128, 0755)}, &strict);
+  EXPECT_EQ(CodeOf(opened.Cause()), 0x40014u);
+  EXPECT_EQ(Shell("stat -c %a his/private"), "700\n");
+}
+
 TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOwn) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   Shell("mkdir -m 1777 shared && mkdir root && install -d -o 65534 theirs && mkdir theirs/inner");
