@@ -100,6 +100,10 @@ const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file, bool 
                ? nullptr
                : "It is another user's, in a folder that everybody may write";
   }
+  // What was swapped since the volume was closed is found out by its number, as a change.
+  const bool has_number =
+      (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0 && vol.closed && vol.closed->inode != 0;
+  if (has_number && vol.closed->owner != file.owner) return nullptr;
   const bool is_trusted = vol.index == 0 ? is_owner_of_new_files(io, file.owner)
                                          : is_trusted_as_later(io, file, is_filled);
   return is_trusted ? nullptr : "Another user has made it";
