@@ -1,6 +1,7 @@
 #include "backup.h"
 
 #include <mutex>
+#include <set>
 
 #include "calls.h"
 #include "libkiv_io/locks.h"
@@ -38,6 +39,7 @@ class Backup {
   // For any number of coroutines at once.
   void StoreBatches();
   void DeleteWhatHasGone();
+  bool IsWhole() const { return left_out_.empty(); }
 
  private:
   std::vector<Entry> NextBatch();
@@ -49,6 +51,7 @@ class Backup {
   void Write(ar_stream* stream, const Entry& entry, uint64_t offset, std::string_view bytes,
              const Buffer& owner);
 
+  void LeaveOut(const Entry& file);
   void Stored(int result, const Entry& entry) const { Check(result, "store", entry.Path); }
 
   const Calls& library_ = Library();
@@ -57,6 +60,7 @@ class Backup {
   const ar_slice slice_;
   kiv_co_mutex walk_mutex_;
   Walk walk_;
+  std::set<std::string> left_out_;  // Names of items.
 };
 
 void Backup::StoreBatches() {
@@ -78,7 +82,7 @@ std::vector<Entry> Backup::NextBatch() {
 void Backup::StoreSmall(const std::vector<Entry>& batch) {
   const Buffer buffer = TakeBuffer();
   std::span<char> room(buffer.get(), kBufferBytes);
-  std::vector<std::string_view> contents;
+  std::vector<std::optional<std::string_view>> contents;
   kiv_co_filejob([&] {
     for (const Entry& entry : batch) {
       contents.push_back(tree_.Load(entry, room.first(entry.Size)));
@@ -86,15 +90,20 @@ void Backup::StoreSmall(const std::vector<Entry>& batch) {
     }
   });
   for (std::size_t i = 0; i < batch.size(); ++i) {
+    if (!contents[i]) {
+      LeaveOut(batch[i]);
+      continue;
+    }
     Store(batch[i], [&](ar_stream* stream) {
-      Write(stream, batch[i], 0, contents[i], buffer);
-      return contents[i].size();
+      Write(stream, batch[i], 0, *contents[i], buffer);
+      return contents[i]->size();
     });
   }
 }
 
 void Backup::StoreLarge(const Entry& file) {
   const Platform::UniqueFd source = kiv_co_filejob([&] { return tree_.Open(file); });
+  if (!source) return LeaveOut(file);
   const auto read = [&](uint64_t, std::span<char> room) {
     return kiv_co_filejob([&] {
       const std::size_t size = Read(source, file, room);
@@ -134,13 +143,18 @@ void Backup::Write(ar_stream* stream, const Entry& entry, uint64_t offset, std::
   Stored(library_.stream_write(stream, offset, bytes.data(), bytes.size(), owner, 0), entry);
 }
 
-// All that is still there has just been written.
+void Backup::LeaveOut(const Entry& file) {
+  Complain("store", file.Path, "another process has a lease on it");
+  left_out_.insert(ItemName(file));
+}
+
+// All that is still there has just been written, or left out.
 void Backup::DeleteWhatHasGone() {
   if (slice_.type == AR_SLICE_FULL) return;
   ar_item_list list;
   int found = library_.list_start(ar_, &list);
   for (; found > 0; found = library_.list_next(&list)) {
-    if (list.item.slice_id == slice_.id) continue;
+    if (list.item.slice_id == slice_.id || left_out_.contains(list.item.name)) continue;
     Check(library_.item_del(ar_, list.item.name, false), "delete", list.item.name);
   }
   Check(found, "list", "the slice");
@@ -148,12 +162,12 @@ void Backup::DeleteWhatHasGone() {
 
 }  // namespace
 
-uint32_t BackUp(archive* ar, const Tree& tree) {
+BackupResult BackUp(archive* ar, const Tree& tree) {
   const ar_slice slice = StartSlice(ar);
   Backup backup(ar, tree, slice);
   InCoroutines(kWriters, [&] { backup.StoreBatches(); });
   backup.DeleteWhatHasGone();
   Check(Library().slice_finish(ar), "finish", "the slice");
   Check(Library().commit(ar), "commit", "the slice");
-  return slice.id;
+  return {slice.id, backup.IsWhole()};
 }

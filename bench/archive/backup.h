@@ -5,5 +5,11 @@
 #include "host.h"
 #include "libvornik/archive.h"
 
-// Stores the tree as a new slice, commits, and gives the slice's id.
-uint32_t BackUp(archive* ar, const Tree& tree);
+struct BackupResult {
+  uint32_t SliceId;
+  bool IsWhole;  // Otherwise the user was told of each file that was left out.
+};
+
+// Stores the tree as a new slice, and commits. A file that another process does not let us open
+// keeps the content that the last slice has of it, if any.
+BackupResult BackUp(archive* ar, const Tree& tree);

@@ -1,5 +1,6 @@
 """Sends a small tree through all commands of archive_bench, from the loop and from a plain thread."""
 
+import fcntl
 import os
 import random
 import resource
@@ -141,6 +142,32 @@ class Commands(unittest.TestCase):
     def test_a_file_that_changes_while_it_is_read_is_a_failure(self):
         self.bench(LOOP, "backup", self.tree)
         self.assertEqual(self.interrupted_backup(lambda _: os.truncate(self.tree / "huge", 0)), 1)
+
+    def test_a_leased_file_is_named_and_stays_as_it_was_in_the_last_slice(self):
+        signal.signal(signal.SIGIO, signal.SIG_IGN)  # It comes when somebody waits for the lease.
+        small, large = "ab", f"a/{9 * MIB + 1}"
+        expected = describe(self.tree)
+        expected.pop(f"./{small}")
+        for way, name in [(LOOP, small), (THREAD, large)]:
+            with self.subTest(name), open(self.tree / name, "r+b") as leased:
+                leased.write(b"changed")
+                leased.flush()
+                fcntl.fcntl(leased, fcntl.F_SETLEASE, fcntl.F_WRLCK)
+                complaint = self.bench(way, "backup", self.tree, status=1, timeout=30)
+                self.assertEqual(complaint.count("cannot"), 1)
+                self.assertIn(f"cannot store {name}: ", complaint)
+            restored = self.restored(way)
+            restored.pop(f"./{small}", None)
+            self.assertEqual(restored, expected)
+
+    def test_only_a_folder_of_ones_own_is_restored_into(self):
+        if os.geteuid() != 0:
+            self.skipTest("needs a second user")
+        self.bench(LOOP, "backup", self.tree)
+        out = tempfile.mkdtemp(dir=self.folder)
+        os.chown(out, 65534, 65534)
+        self.assertIn("another user", self.bench(LOOP, "restore", out, status=1))
+        self.assertEqual(os.listdir(out), [])
 
     def test_an_open_slice_is_not_restored_and_goes_with_the_next_backup(self):
         self.archive.mkdir()

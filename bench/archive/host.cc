@@ -2,11 +2,15 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "work.h"
 
@@ -35,6 +39,17 @@ void RequireAsDescribed(const struct stat& status, const Entry& entry) {
       status.st_mtim.tv_nsec != entry.Modified.tv_nsec) {
     Fail("store", entry.Path, "it changed while it was read");
   }
+}
+
+// Over no link: the owner of a folder on the way could have us read another user's file as his.
+int OpenToRead(const Platform::UniqueFd& root, const std::string& path, int flags) {
+  open_how how{};
+  how.flags = O_RDONLY | O_NOFOLLOW | flags;
+  how.resolve = RESOLVE_NO_SYMLINKS;
+  const auto opened =
+      static_cast<int>(syscall(SYS_openat2, root.Get(), path.c_str(), &how, sizeof how));
+  const bool is_missing = opened < 0 && errno == ENOSYS;
+  return is_missing ? openat(root.Get(), path.c_str(), O_RDONLY | O_NOFOLLOW | flags) : opened;
 }
 
 void Put(std::string& bytes, uint64_t number, int width) {
@@ -113,8 +128,7 @@ Entry Tree::Describe(std::string path) const {
 }
 
 std::vector<std::string> Tree::List(const std::string& folder) const {
-  DIR* listing = fdopendir(Require(
-      openat(root_.Get(), folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW), "list", folder));
+  DIR* listing = fdopendir(Require(OpenToRead(root_, folder, O_DIRECTORY), "list", folder));
   if (listing == nullptr) Require(-1, "list", folder);
   const std::string prefix = folder == kRoot ? "" : folder + '/';
   std::vector<std::string> paths;
@@ -128,24 +142,31 @@ std::vector<std::string> Tree::List(const std::string& folder) const {
 }
 
 Platform::UniqueFd Tree::Open(const Entry& file) const {
-  // A pipe that has taken the file's place would otherwise wait for a writer.
-  return Platform::UniqueFd(
-      Require(openat(root_.Get(), file.Path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK), "open",
-              file.Path));
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  while (true) {
+    // A pipe that has taken the file's place would otherwise wait for a writer, and a lease hold
+    // the backup up for 45 seconds.
+    const int opened = OpenToRead(root_, file.Path, O_NONBLOCK);
+    const bool is_leased = opened < 0 && errno == EWOULDBLOCK;
+    if (!is_leased) return Platform::UniqueFd(Require(opened, "open", file.Path));
+    if (std::chrono::steady_clock::now() > end) return {};
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
 }
 
-std::string_view Tree::Load(const Entry& entry, std::span<char> room) const {
-  if (room.empty()) return {};
+std::optional<std::string_view> Tree::Load(const Entry& entry, std::span<char> room) const {
+  if (room.empty()) return std::string_view();
   if (S_ISREG(entry.Mode)) {
     const Platform::UniqueFd file = Open(entry);
+    if (!file) return std::nullopt;
     const std::size_t size = Read(file, entry, room);
     RequireUnchanged(file, entry);
-    return {room.data(), size};
+    return std::string_view(room.data(), size);
   }
   const std::size_t size = Require(
       readlinkat(root_.Get(), entry.Path.c_str(), room.data(), room.size()), "read", entry.Path);
   RequireAsDescribed(Status(entry.Path), entry);
-  return {room.data(), size};
+  return std::string_view(room.data(), size);
 }
 
 void Tree::MakeFolder(const Entry& folder) const {
@@ -176,6 +197,14 @@ void Tree::Save(const Entry& entry, std::string_view content) const {
 
 void MakeFolder(const std::string& path) {
   if (mkdir(path.c_str(), S_IRWXU) < 0 && errno != EEXIST) Require(-1, "make", path);
+}
+
+void MakeOwnFolder(const std::string& path) {
+  if (mkdir(path.c_str(), S_IRWXU) == 0) return;
+  if (errno != EEXIST) Require(-1, "make", path);
+  struct stat status {};
+  Require(stat(path.c_str(), &status), "look at", path);
+  if (status.st_uid != geteuid()) Fail("restore into", path, "it belongs to another user");
 }
 
 std::size_t Read(const Platform::UniqueFd& file, const Entry& entry, std::span<char> room) {

@@ -39,9 +39,10 @@ class Tree {
   Entry Describe(std::string path) const;
   // The paths in a folder.
   std::vector<std::string> List(const std::string& folder) const;
+  // None if another process does not let go of a lease on it for a second.
   Platform::UniqueFd Open(const Entry& file) const;
-  // The content, into room of the entry's size. It must still be as described.
-  std::string_view Load(const Entry& entry, std::span<char> room) const;
+  // The content, into room of the entry's size. It must still be as described. None as for `Open`.
+  std::optional<std::string_view> Load(const Entry& entry, std::span<char> room) const;
 
   // None of these replaces anything. A folder gets its attributes when it has been filled.
   void MakeFolder(const Entry& folder) const;
@@ -58,6 +59,8 @@ class Tree {
 
 // Unless it exists.
 void MakeFolder(const std::string& path);
+// The same, but a folder that exists must be ours: its owner could lead a restore elsewhere.
+void MakeOwnFolder(const std::string& path);
 
 // Less than there is room for only at the end of the file.
 std::size_t Read(const Platform::UniqueFd& file, const Entry& entry, std::span<char> room);

@@ -52,8 +52,8 @@ void Remove(archive* ar, uint32_t slice_id) {
   Check(Library().punch_holes(ar), "punch", "holes");
 }
 
-// False if the words are no command.
-bool Run(const std::vector<std::string>& words, bool plain_thread) {
+// Gives the program's status.
+int Run(const std::vector<std::string>& words, bool plain_thread) {
   const auto with_archive = [&](uint32_t mode, const std::function<void(archive*)>& work) {
     kiv_process process;
     Check(kiv_process_start(process, "archive_bench"), "start", "the event loop");
@@ -65,11 +65,15 @@ bool Run(const std::vector<std::string>& words, bool plain_thread) {
     return words.size() == operands + 1 && words[0] == command;
   };
 
+  bool is_whole = true;
   if (is("backup", 2)) {
     const Tree tree(words[2]);
     MakeFolder(words[1]);
-    with_archive(AR_MODE_APPEND | AR_OPEN_CREATE,
-                 [&](archive* ar) { PrintSlice(BackUp(ar, tree)); });
+    with_archive(AR_MODE_APPEND | AR_OPEN_CREATE, [&](archive* ar) {
+      const BackupResult result = BackUp(ar, tree);
+      PrintSlice(result.SliceId);
+      is_whole = result.IsWhole;
+    });
   } else if (is("restore", 2)) {
     with_archive(AR_MODE_READONLY, [&](archive* ar) { Restore(ar, std::nullopt, words[2]); });
   } else if (is("restore", 3)) {
@@ -79,9 +83,10 @@ bool Run(const std::vector<std::string>& words, bool plain_thread) {
   } else if (is("remove", 2)) {
     with_archive(AR_MODE_APPEND, [&](archive* ar) { Remove(ar, SliceId(words[2])); });
   } else {
-    return false;
+    std::fputs(kUsage, stderr);
+    return 2;
   }
-  return true;
+  return is_whole ? 0 : 1;
 }
 
 }  // namespace
@@ -92,7 +97,5 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
   });
   const bool plain_thread = argc > 1 && argv[1] == std::string_view("--plain-thread");
-  if (Run({argv + (plain_thread ? 2 : 1), argv + argc}, plain_thread)) return 0;
-  std::fputs(kUsage, stderr);
-  return 2;
+  return Run({argv + (plain_thread ? 2 : 1), argv + argc}, plain_thread);
 }

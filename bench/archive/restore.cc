@@ -159,7 +159,7 @@ void Restoration::FinishFolders() const {
 
 void Restore(archive* ar, std::optional<uint32_t> slice_id, const std::string& folder) {
   const uint32_t finished = FinishedSlice(ar, slice_id);
-  MakeFolder(folder);
+  MakeOwnFolder(folder);
   Restoration restoration(ar, finished, folder);
   InCoroutines(kReaders, [&] { restoration.RestoreBatches(); });
   kiv_co_filejob([&] { restoration.FinishFolders(); });

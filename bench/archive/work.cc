@@ -27,10 +27,14 @@ kiv_co_ref Start(const std::function<void()>& work) {
 
 }  // namespace
 
-void Fail(std::string_view action, std::string_view subject, std::string_view cause) {
+void Complain(std::string_view action, std::string_view subject, std::string_view cause) {
   std::string line = "archive_bench: cannot ";
   line.append(action).append(" ").append(subject).append(": ").append(cause).append("\n");
   std::fputs(line.c_str(), stderr);
+}
+
+void Fail(std::string_view action, std::string_view subject, std::string_view cause) {
+  Complain(action, subject, cause);
   std::_Exit(EXIT_FAILURE);
 }
 

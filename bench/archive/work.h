@@ -8,6 +8,9 @@
 #include <span>
 #include <string_view>
 
+// Tells the user.
+void Complain(std::string_view action, std::string_view subject, std::string_view cause);
+
 // Ends the program at once with status 1. To the archive that is a crash: it stays at its last
 // commit.
 [[noreturn]] void Fail(std::string_view action, std::string_view subject, std::string_view cause);

@@ -96,8 +96,9 @@ struct ar_io_file_ops {
   int (*trunc)(ar_io_file*, uint64_t size, ar_error*) = nullptr;
   int (*punch_holes)(ar_io_file*, std::span<const ar_io_range> ranges, ar_error*) = nullptr;
   int (*stat)(ar_io_file*, kiv_stat*, ar_error*) = nullptr;
-  // Leaves the file to its owner alone, where files have modes. Null where they never do.
-  int (*make_private)(ar_io_file*, ar_error*) = nullptr;
+  // Leaves the file to its owner alone or, with a file of the same directory as a `model`, to
+  // whoever may use that one. Null where files never have modes.
+  int (*set_access)(ar_io_file*, ar_io_file* model, ar_error*) = nullptr;
   // Frees the handle, whatever it returns: a last flush may fail.
   int (*close)(ar_io_file*, ar_error*) = nullptr;
   int (*lock)(ar_io_file*, ar_lock_kind kind, ar_error*) = nullptr;

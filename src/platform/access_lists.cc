@@ -5,6 +5,7 @@
 #include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -55,5 +56,20 @@ uint32_t ModeBitsWithoutList(std::string_view list) {
 
 int RemoveAccessLists(const char* path) { return RemoveLists(path); }
 int RemoveAccessLists(int fd) { return RemoveLists(fd); }
+
+void ShareLike(int file, int model) {
+  struct stat status;
+  if (fstat(model, &status) != 0 || RemoveAccessLists(file) != 0) return;
+  // Only root can give a file away.
+  if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, -1, status.st_gid) != 0) {
+    return;
+  }
+  constexpr mode_t kOthers = S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH;
+  mode_t mode = S_IRUSR | S_IWUSR | (status.st_mode & kOthers);
+  std::string list;
+  const bool has_list = GetAttribute(model, kAccessListName, list) == 0;
+  if (has_list && SetAttribute(file, kAccessListName, list) != 0) mode &= ModeBitsWithoutList(list);
+  SetMode(file, mode);
+}
 
 }  // namespace Platform

@@ -10,6 +10,7 @@
 #include <climits>
 #include <cstdio>
 
+#include "platform/file_control.h"
 #include "platform/volume.h"
 
 namespace Platform {
@@ -70,6 +71,14 @@ int ReadLink(int folder, const std::string& name, std::string& text) {
   const ssize_t length = readlinkat(folder, name.c_str(), text.data(), text.size());
   text.resize(length < 0 ? 0 : length);
   return length < 0 ? -1 : 0;
+}
+
+std::optional<EntryIdentity> IdentityOf(int entry) {
+  struct statx status;
+  if (statx(entry, "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0) return std::nullopt;
+  if ((status.stx_mask & STATX_BTIME) == 0) return std::nullopt;
+  return EntryIdentity{MakeDevice(status.stx_dev_major, status.stx_dev_minor), status.stx_ino,
+                       static_cast<uint64_t>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec};
 }
 
 bool IsMountPoint(int folder, const std::string& name) {

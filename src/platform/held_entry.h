@@ -12,7 +12,9 @@
 #include <sys/types.h>
 
 #include <array>
+#include <cstdint>
 #include <ctime>
+#include <optional>
 #include <string>
 
 #include "platform/unique_fd.h"
@@ -41,6 +43,11 @@ UniqueFd OpenIfFolder(UniqueFd entry);
 // of what the descriptor itself holds. No link is followed.
 int StatEntry(int folder, const std::string& name, struct stat& status);
 int ReadLink(int folder, const std::string& name, std::string& text);
+
+// Tells an entry from all that the machine has or had. Its number alone does not, since the next
+// one may get it. None where the file system does not know when the entry was made.
+using EntryIdentity = std::array<uint64_t, 4>;
+std::optional<EntryIdentity> IdentityOf(int entry);
 
 // Whether a file system is mounted there. The name is as for StatEntry.
 bool IsMountPoint(int folder, const std::string& name);

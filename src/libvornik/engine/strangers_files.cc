@@ -14,11 +14,12 @@
 namespace {
 
 constexpr uint32_t kEverybodyWrites = 0002;
+constexpr uint32_t kOthersWrite = 0022;
 constexpr int kAttempts = 10;
 
 int refuse(const ar_io* io, const std::string& name, const char* why, ar_error* error) {
   const std::string path = ar_io_path_of(io, name);
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is not written: %s", io->id, path.c_str(), why);
+  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is not used: %s", io->id, path.c_str(), why);
   ar_error details = {.code = -KIV_ERR_NOT_PERMITTED,
                       .kind = AR_ERROR_KIND_KIV,
                       .message = why,
@@ -48,49 +49,94 @@ bool is_owner_of_new_files(const ar_io* io, uint32_t owner) {
   return known && made.owner == owner;
 }
 
-bool may_follow(const ar_io* io, const kiv_stat& link) {
-  kiv_stat folder;
-  if (stat_named(io, "", 0, &folder) < 0) return false;
-  if (geteuid() == 0) return link.owner == folder.owner && is_owner_of_new_files(io, link.owner);
-  return link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
+bool everybody_writes(const kiv_stat& folder) { return (folder.mode & kEverybodyWrites) != 0; }
+
+// Whether it may lead anywhere, also to a file that is yet to be made. A known volume may have been
+// moved to another disk by anybody who shares the archive.
+bool may_follow(const ar_io* io, const kiv_stat& folder, const kiv_stat& link, bool is_known) {
+  if (geteuid() != 0) {
+    return is_known || link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
+  }
+  return !everybody_writes(folder) && link.owner == folder.owner &&
+         is_owner_of_new_files(io, link.owner);
 }
 
 // Asks the open file: whoever may rename it can put his own under its name for a moment.
-bool is_first_volumes_owner(ar_io* io, const ar_vol& vol, uint32_t owner) {
-  ar_io_file* first = vol.index != 0 ? vol_first(io)->file : nullptr;
-  kiv_stat status;
-  return first != nullptr && first->ops.stat && first->ops.stat(first, &status, nullptr) >= 0 &&
-         status.owner == owner;
+bool stat_first(ar_io* io, kiv_stat* status) {
+  ar_io_file* first = vol_first(io)->file;
+  return first != nullptr && first->ops.stat && first->ops.stat(first, status, nullptr) >= 0;
+}
+
+// Whether root may use the file that another link leads to: its user could as well have put a file
+// of his own there. A link of root's may have been moved, so its owner says nothing.
+bool is_of_the_same_user(const ar_io* io, const kiv_stat& folder, const kiv_stat& link,
+                         const kiv_stat& file) {
+  if (geteuid() != 0) return false;
+  if (!is_owner_of_new_files(io, link.owner)) return file.owner == link.owner;
+  return !everybody_writes(folder) && file.owner == folder.owner;
+}
+
+bool is_trusted_as_first(const ar_io* io, const kiv_stat& file) {
+  kiv_stat folder;
+  return stat_named(io, "", 0, &folder) < 0 || !everybody_writes(folder) ||
+         file.owner == folder.owner || is_owner_of_new_files(io, file.owner);
+}
+
+// A volume that has bytes may come from anybody who may write the first one. Nobody else may own
+// it: he would read what is written there from now on.
+bool is_trusted_as_later(ar_io* io, const kiv_stat& file, bool is_filled) {
+  kiv_stat first;
+  if (!stat_first(io, &first)) return !is_filled || is_owner_of_new_files(io, file.owner);
+  return file.owner == first.owner || (!is_filled && (first.mode & kOthersWrite) != 0) ||
+         is_owner_of_new_files(io, file.owner);
 }
 
 // What makes the open file unfit to be written, or null.
-const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file) {
-  if (vol.is_new || file.size == 0) {
-    if (file.names > 1) return "It has other names";
-    const bool is_own =
-        is_first_volumes_owner(io, vol, file.owner) || is_owner_of_new_files(io, file.owner);
-    return is_own ? nullptr : "Another user has made it";
+const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file, bool may_be_made) {
+  const bool is_filled = (may_be_made || vol.index == 0) && (vol.is_new || file.size == 0);
+  if (is_filled && file.names > 1) return "It has other names";
+  if (vol.index == 0 && !is_filled) {
+    return is_trusted_as_first(io, file)
+               ? nullptr
+               : "It is another user's, in a folder that everybody may write";
   }
-  kiv_stat folder;
-  if (vol.index != 0 || stat_named(io, "", 0, &folder) < 0 ||
-      (folder.mode & kEverybodyWrites) == 0 || file.owner == folder.owner) {
-    return nullptr;
-  }
-  return is_owner_of_new_files(io, file.owner)
-             ? nullptr
-             : "It is another user's, in a folder that everybody may write";
+  // What was swapped since the volume was closed is found out by its number, as a change.
+  const bool has_number =
+      (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0 && vol.closed && vol.closed->inode != 0;
+  if (has_number && vol.closed->owner != file.owner) return nullptr;
+  const bool is_trusted = vol.index == 0 ? is_owner_of_new_files(io, file.owner)
+                                         : is_trusted_as_later(io, file, is_filled);
+  return is_trusted ? nullptr : "Another user has made it";
 }
 
-// Gives -KIV_ERR_NOT_FOUND if something else has taken the name since.
+void give_up(ar_io_file** file) {
+  ar_io_file* unfit = std::exchange(*file, nullptr);
+  unfit->ops.close(unfit, nullptr);
+}
+
+// Gives -KIV_ERR_EXISTS if the name leads to something else now, or is free.
 int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const kiv_stat& entry,
                   uint32_t flags, ar_io_file** file, ar_error* error) {
+  constexpr const char* kDoubtfulLink = "It is a link that another user may have laid";
   const bool is_link = (entry.mode & KIV_S_IFMT) == KIV_S_IFLNK;
-  if (is_link && !may_follow(io, entry)) {
-    return refuse(io, name, "It is a link of another user", error);
+  kiv_stat folder, target;
+  if (is_link && stat_named(io, "", 0, &folder) < 0) return refuse(io, name, kDoubtfulLink, error);
+  const bool may_be_made = (flags & KIV_O_CREAT) != 0;
+  const bool is_known = !may_be_made && vol.index != 0;
+  const bool is_doubtful = is_link && !may_follow(io, folder, entry, is_known);
+  const auto misleads = [&](const kiv_stat& found) {
+    return is_doubtful && !is_of_the_same_user(io, folder, entry, found);
+  };
+  if (is_doubtful && (stat_named(io, name, 0, &target) < 0 ? may_be_made : misleads(target))) {
+    return refuse(io, name, kDoubtfulLink, error);
   }
   // A volume may be made behind a link of our own, on another disk.
-  if (!is_link) flags &= ~KIV_O_CREAT;
+  if (!is_link || is_doubtful) flags &= ~KIV_O_CREAT;
   const int opened = io->dir->ops.open_file(io->dir, name, flags, file, error);
+  // What another member of a group has left, who was killed before he could share it.
+  const bool is_left = opened < 0 && ar_slot_error(opened) == AR_ERR_ACCESS && !is_link &&
+                       may_be_made && vol.index != 0 && entry.size == 0;
+  if (is_left && io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) return -KIV_ERR_EXISTS;
   kiv_stat status;
   if (opened < 0 || !(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0) {
     return opened;
@@ -99,11 +145,12 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   const bool is_another =
       !is_link && has_numbers &&
       std::pair(status.device, status.inode) != std::pair(entry.device, entry.inode);
-  const char* fault = is_another ? nullptr : find_fault(io, vol, status);
+  const char* fault = misleads(status) ? kDoubtfulLink : nullptr;
+  const bool writes = io->mode != AR_MODE_READONLY;
+  if (!is_another && fault == nullptr && writes) fault = find_fault(io, vol, status, may_be_made);
   if (!is_another && fault == nullptr) return opened;
-  ar_io_file* unfit = std::exchange(*file, nullptr);
-  unfit->ops.close(unfit, nullptr);
-  return is_another ? -KIV_ERR_NOT_FOUND : refuse(io, name, fault, error);
+  give_up(file);
+  return is_another ? -KIV_ERR_EXISTS : refuse(io, name, fault, error);
 }
 
 }  // namespace
@@ -118,14 +165,19 @@ int ar_open_own_file(ar_io* io, const ar_vol& vol, const std::string& name, uint
     ar_error details;
     kiv_stat entry;
     const bool exists = stat_named(io, name, KIV_STAT_NOFOLLOW, &entry) >= 0;
+    const bool makes = (flags & KIV_O_CREAT) != 0;
     if (exists) {
       result = open_existing(io, vol, name, entry, flags, file, &details);
     } else {
-      const uint32_t exclusively = (flags & KIV_O_CREAT) != 0 ? KIV_O_EXCL : 0;
+      const uint32_t exclusively = makes ? KIV_O_EXCL : 0;
       result = io->dir->ops.open_file(io->dir, name, flags | exclusively, file, &details);
+      if (result >= 0 && !makes) {
+        give_up(file);
+        result = -KIV_ERR_EXISTS;
+      }
     }
-    const bool has_changed = result == (exists ? -KIV_ERR_NOT_FOUND : -KIV_ERR_EXISTS);
-    if (has_changed && (flags & KIV_O_CREAT) != 0 && attempt + 1 < kAttempts) continue;
+    const bool has_gone = exists && makes && result == -KIV_ERR_NOT_FOUND;
+    if ((has_gone || result == -KIV_ERR_EXISTS) && attempt + 1 < kAttempts) continue;
     ar_error_test_and_set(error, &details);
     break;
   }

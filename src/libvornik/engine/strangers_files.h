@@ -7,12 +7,16 @@
 
 #include "libvornik/engine/io.h"
 
-// Opens the file of a volume for writing, with the flags of `open_file`, and gives its result. A
-// file that is missing is made exclusively. One that is in place is -KIV_ERR_NOT_PERMITTED, with
-// its path in `error`,
+// Opens the file of a volume, with the flags of `open_file`, and gives its result. A file that is
+// missing is made exclusively. One that is in place is -KIV_ERR_NOT_PERMITTED, with its path in
+// `error`,
 // - if it is to be filled, unless it is ours and has one name. Ours are also the owner that a new
 //   file of ours gets there, since shares map owners, and that of the archive's first volume;
+// - if it is a later volume, to be written, of somebody who may not write the first one;
 // - if everybody may write the folder, and it belongs neither to us nor to the folder's owner;
-// - if another user's link leads to it. Root follows only its own, in a folder of its own.
+// - if a link leads to it that neither we nor the folder's owner or root have made. For root, a
+//   link counts as its own only in a folder of its own that not everybody may write. Any other
+//   leads root only to a file that exists and belongs to the link's owner. In the place of a link
+//   that is root's, that is the folder's owner, and nobody where everybody may write.
 int ar_open_own_file(ar_io* io, const ar_vol& vol, const std::string& name, uint32_t flags,
                      ar_io_file** file, ar_error* error);

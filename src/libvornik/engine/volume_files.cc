@@ -131,12 +131,14 @@ int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* 
   return is_ours ? 0 : refuse_taken_name(io, file->path, error);
 }
 
-// It may have been laid there for us, and be readable for all.
-int make_private_if_empty(const ar_vol& vol, ar_io_file* file, ar_error* error) {
-  if (!file->ops.make_private) return 0;
+// An empty file may have been laid there for us, and be readable for all. A later volume is for
+// whom the first one is for: a group that shares the archive has set that one's mode.
+int set_access_if_empty(ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
+  if (!file->ops.set_access) return 0;
   uint64_t size = 0;
-  int result = vol.is_new ? 0 : file->ops.get_file_size(file, &size, error);
-  if (result >= 0 && size == 0) result = file->ops.make_private(file, error);
+  int result = file->ops.get_file_size(file, &size, error);
+  ar_io_file* first = vol.index != 0 ? vol_first(io)->file : nullptr;
+  if (result >= 0 && size == 0) result = file->ops.set_access(file, first, error);
   return ar_slot_error(result);
 }
 
@@ -157,7 +159,9 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   ar_error details;
   const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
     const uint32_t flags = open_flags(io, makes);
-    const bool may_be_laid = io->mode != AR_MODE_READONLY && (makes || vol->index == 0);
+    // Root also reads no file that a link of another user leads to.
+    const bool may_be_laid =
+        io->mode != AR_MODE_READONLY || (!is_object && vol->index != 0 && geteuid() == 0);
     return may_be_laid ? ar_open_own_file(io, *vol, name, flags, &file, latest)
                        : io->dir->ops.open_file(io->dir, name, flags, &file, latest);
   });
@@ -173,15 +177,15 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   }
 
   ar_io_file_set_log_tag(file, "io#%u", io->id);
-  int rc = 0;
-  if (!is_object) {
+  // At once, since the writer may be killed: from its first byte on, the next one has to read it.
+  int rc = makes ? set_access_if_empty(io, *vol, file, error) : 0;
+  if (rc == 0 && !is_object) {
     rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error);
     if (rc == 0) rc = check_still_named(io, file, name, error);
   }
   if (rc == 0) rc = check_same_as_closed(io, vol, file, error);
   const bool writes = io->mode != AR_MODE_READONLY;
   if (rc == 0 && vol->is_new && writes) rc = check_empty(io, *vol, file, error);
-  if (rc == 0 && makes) rc = make_private_if_empty(*vol, file, error);
   if (rc == 0 && vol->is_new && makes) rc = write_first_page(*vol, file, error);
   if (rc != 0) {
     file->ops.close(file, nullptr);

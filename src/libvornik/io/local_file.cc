@@ -9,6 +9,7 @@
 #include "libkiv_io/process.h"
 #include "libkiv_io/system.h"
 #include "libvornik/local.h"
+#include "platform/access_lists.h"
 #include "platform/file_control.h"
 #include "platform/largest_file_size.h"
 #include "platform/missing_locks.h"
@@ -142,9 +143,13 @@ int local_file_stat(ar_io_file* file, kiv_stat* status, ar_error* error) {
 }
 
 // A file system without modes refuses, and there a new file would be no more private.
-int local_file_make_private(ar_io_file* file, ar_error* /*error*/) {
+int local_file_set_access(ar_io_file* file, ar_io_file* model, ar_error* /*error*/) {
   const int descriptor = local_file_of(file).descriptor();
-  kiv_co_filejob(kiv_disk_of(descriptor), [&] { return fchmod(descriptor, kFileMode); });
+  kiv_co_filejob(kiv_disk_of(descriptor), [&] {
+    const int result = fchmod(descriptor, kFileMode);
+    if (model != nullptr) Platform::ShareLike(descriptor, local_file_of(model).descriptor());
+    return result;
+  });
   return 0;
 }
 
@@ -239,7 +244,7 @@ ar_io_file_ops operations(uint32_t flags, bool on_share) {
   ops.sync = local_file_sync;
   ops.trunc = local_file_trunc;
   ops.punch_holes = local_file_punch_holes;
-  ops.make_private = local_file_make_private;
+  ops.set_access = local_file_set_access;
   return ops;
 }
 

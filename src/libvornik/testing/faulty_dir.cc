@@ -131,8 +131,9 @@ struct FaultyDir::Slots {
     Wrap(ops.stat, [](ar_io_file* file, kiv_stat* status, ar_error* error) {
       return PassFile(file, {"stat"}, error, &Ops::stat, status);
     });
-    Wrap(ops.make_private, [](ar_io_file* file, ar_error* error) {
-      return PassFile(file, {"make_private"}, error, &Ops::make_private);
+    Wrap(ops.set_access, [](ar_io_file* file, ar_io_file* model, ar_error* error) {
+      ar_io_file* inner = model != nullptr ? Of(model).inner : nullptr;
+      return PassFile(file, {"set_access"}, error, &Ops::set_access, inner);
     });
     Wrap(ops.lock, [](ar_io_file* file, ar_lock_kind kind, ar_error* error) {
       return PassFile(file, {"lock"}, error, &Ops::lock, kind);

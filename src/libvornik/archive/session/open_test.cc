@@ -1,3 +1,4 @@
+#include <grp.h>
 #include <sys/resource.h>
 
 #include <filesystem>
@@ -5,6 +6,7 @@
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/raw.h"
 #include "libvornik/archive/testing/test_archive.h"
+#include "libvornik/archive/testing/validate.h"
 #include "libvornik/base/hex.h"
 #include "libvornik/engine/testing/rig.h"
 #include "libvornik/local.h"
@@ -407,6 +409,197 @@ CO_TEST(ArchiveOpen, ABackupIsNotMisledByAnotherUserWhoSwapsItsFirstVolume) {
   EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
   EXPECT_EQ(std::filesystem::file_size(storage.Path(next)), 0U);
   ar.Abandon();
+}
+
+// Root may, but only as long as the user gains nothing by it that he could not have anyway.
+CO_TEST(ArchiveOpen, RootFollowsAUsersLinkOnlyToHisOwnArchive) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  constexpr uid_t kUser = 1001, kThird = 1002;
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate);
+  Describe(ar, "behind a link");
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name);
+  const std::string target = storage.Path("target");
+  std::filesystem::rename(path, target);
+  std::filesystem::create_symlink("target", path);
+
+  struct Case {
+    uid_t folder;
+    mode_t mode;
+    uid_t link, file;
+    int result;
+  };
+  const Case cases[] = {
+      {0, 0755, 0, 0, 0},
+      {0, 0755, 0, kUser, 0},
+      {kUser, 0755, kUser, kUser, 0},
+      {kUser, 0755, kUser, 0, AR_ERR_ACCESS},
+      {kUser, 0755, kUser, kThird, AR_ERR_ACCESS},
+      // The user may have moved a link that root has made for him elsewhere.
+      {kUser, 0755, 0, 0, AR_ERR_ACCESS},
+      {kUser, 0755, 0, kUser, 0},
+      {0, 01777, 0, 0, AR_ERR_ACCESS},
+      {0, 01777, kUser, kUser, AR_ERR_ACCESS},
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    ASSERT_EQ(lchown(path.c_str(), each.link, 0), 0);
+    ASSERT_EQ(chown(target.c_str(), each.file, 0), 0);
+    ASSERT_EQ(chown(storage.Path("").c_str(), each.folder, 0), 0);
+    ASSERT_EQ(chmod(storage.Path("").c_str(), each.mode), 0);
+    ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), each.result);
+    if (each.result == 0) {
+      ASSERT_EQ(ar.Close(), 0);
+    }
+  }
+}
+
+CO_TEST(ArchiveOpen, NoLaterVolumeLeadsRootToAnothersFile) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  constexpr uid_t kUser = 1001;
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  const Contents contents = {{"file", Noise(3'000'000)}};
+  BackUp(ar, contents);
+  ASSERT_EQ(ar.Close(), 0);
+  const auto give_to_user = [&](const std::string& name) {
+    ASSERT_EQ(lchown(storage.Path(name).c_str(), kUser, kUser), 0);
+  };
+  give_to_user("");
+  give_to_user(ar.name);
+  // On another disk, for instance.
+  for (size_t index = storage.Files().size(); --index > 0;) {
+    const std::string volume = add_index(ar.name, index), moved = "moved-" + std::to_string(index);
+    std::filesystem::rename(storage.Path(volume), storage.Path(moved));
+    std::filesystem::create_symlink(moved, storage.Path(volume));
+    give_to_user(volume);
+    give_to_user(moved);
+  }
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_REWRITE}) {
+    ar.Reopen(mode);
+    EXPECT_TRUE(Shown(ar) == contents);
+  }
+  ASSERT_EQ(ar.Close(), 0);
+
+  const std::string roots = storage.Path("moved-1");
+  ASSERT_EQ(chown(roots.c_str(), 0, 0), 0);
+  const std::string before = TestSupport::ReadFile(roots);
+  EmptyPageCache();
+  ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+  EXPECT_FALSE(Shown(ar) == contents);
+  ASSERT_EQ(ar.Close(), 0);
+  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+    archive_slice_rm(ar, 1, nullptr);
+    archive_punch_holes(ar);
+    ar.Abandon();
+  }
+  EXPECT_TRUE(TestSupport::ReadFile(roots) == before);
+}
+
+// He may do so in a folder of his own, and would read what is written there.
+CO_TEST(ArchiveOpen, NobodyPutsAFileOfHisInALaterVolumesPlace) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  for (const auto& [mode, result] : {std::pair<mode_t, int>(0644, AR_ERR_ACCESS), {0660, 0}}) {
+    const TestStorage storage;
+    TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+    BackUp(ar, {{"old", Noise(3'000'000)}});
+    ASSERT_EQ(ar.Close(), 0);
+    ASSERT_EQ(chmod(storage.Path(ar.name).c_str(), mode), 0);
+    const std::string volume = storage.Path(add_index(ar.name, 1));
+    ASSERT_EQ(chown(volume.c_str(), 1001, 1001), 0);
+    ASSERT_EQ(ar.Open(storage, AR_MODE_REWRITE), 0);
+    // Its space is used again.
+    int last = archive_slice_rm(ar, 1, nullptr);
+    for (int slice = 0; slice < 3 && last == 0; ++slice) {
+      last = archive_slice_create(ar, AR_SLICE_FULL);
+      if (last == 0) last = Put(ar, "new", Noise(500'000, slice));
+      if (last == 0) last = archive_slice_finish(ar);
+      if (last == 0) last = archive_commit(ar);
+    }
+    EXPECT_EQ(last, result);
+    ar.Abandon();
+  }
+}
+
+// Becomes a member of a group, until this goes.
+class GroupMember {
+ public:
+  static constexpr gid_t kGroup = 2001;
+
+  explicit GroupMember(uid_t user) {
+    EXPECT_EQ(setgroups(1, &kGroup), 0);
+    EXPECT_EQ(setegid(user), 0);
+    EXPECT_EQ(seteuid(user), 0);
+  }
+  ~GroupMember() {
+    EXPECT_EQ(seteuid(0), 0);
+    EXPECT_EQ(setegid(0), 0);
+    EXPECT_EQ(setgroups(0, nullptr), 0);
+  }
+};
+
+CO_TEST(ArchiveOpen, TheUsersOfAGroupWriteAnArchiveInTurn) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs two users";
+  const TestStorage storage;
+  const std::string folder = storage.Path("");
+  ASSERT_EQ(chown(folder.c_str(), 0, GroupMember::kGroup), 0);
+  ASSERT_EQ(chmod(folder.c_str(), 0770), 0);
+  FaultyDir watched(storage);
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  uint32_t slices = 0;
+  const auto back_up = [&] {
+    BackUp(ar, {{"file", Noise(3'000'000, ++slices)}});
+    EXPECT_EQ(ar.Close(), 0);
+  };
+  {
+    const GroupMember first(1001);
+    ASSERT_EQ(ar.Open(watched.get(), kCreate), 0);
+    Describe(ar, "shared");
+    ASSERT_EQ(ar.Close(), 0);
+    const std::string path = storage.Path(ar.name);
+    ASSERT_EQ(chown(path.c_str(), -1, GroupMember::kGroup), 0);
+    ASSERT_EQ(chmod(path.c_str(), 0660), 0);
+    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+    back_up();
+  }
+  {
+    const GroupMember second(1002);
+    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+    back_up();
+    // He is killed just as a volume begins, before the others may open it.
+    const std::string next = add_index(ar.name, storage.Files().size());
+    watched.judge = [&](const FaultyDir::Call& call) {
+      const bool is_killed = call.name == next && call.op == "size";
+      return FaultyDir::Fate{.error = is_killed ? KIV_ERR_IO : KIV_ERR_OK};
+    };
+    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+    Put(ar, "lost", Noise(3'000'000, 9));
+    EXPECT_LT(archive_commit(ar), 0);
+    ar.Abandon();
+    watched.judge = {};
+    struct stat left;
+    ASSERT_EQ(stat(storage.Path(next).c_str(), &left), 0);
+    EXPECT_EQ(std::pair(left.st_mode & 0777, left.st_size), std::pair(0600U, off_t{0}));
+  }
+  for (const uid_t user : {1001, 0, 1002}) {
+    SCOPED_TRACE(user);
+    const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
+    EmptyPageCache();
+    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
+    ar.Reopen(AR_MODE_APPEND);
+    EXPECT_EQ(Validate(ar), 0);
+    back_up();
+  }
+  struct stat status;
+  for (const auto& [name, bytes] : storage.Files()) {
+    ASSERT_EQ(stat(storage.Path(name).c_str(), &status), 0);
+    EXPECT_EQ(std::pair(status.st_mode & 0777, status.st_gid),
+              std::pair(0660U, GroupMember::kGroup))
+        << name;
+  }
 }
 
 }  // namespace

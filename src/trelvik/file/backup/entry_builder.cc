@@ -1,14 +1,37 @@
 #include "trelvik/file/backup/entry_builder.h"
 
+#include <algorithm>
+
 #include "trelvik/file/utils.h"
 
 namespace RestoreHelpers {
+
+bool StaysInside(Common::StringView name) {
+  if (name.starts_with(u'/')) return false;
+  int depth = 0;
+  while (depth >= 0 && !name.empty()) {
+    const size_t end = std::min(name.find(u'/'), name.size());
+    const Common::StringView component = name.substr(0, end);
+    if (component == u"..") {
+      --depth;
+    } else if (!component.empty() && component != u".") {
+      ++depth;
+    }
+    name.remove_prefix(std::min(end + 1, name.size()));
+  }
+  return depth >= 0;
+}
+
+Common::Error DirEntryBuilder::CheckName() const {
+  return StaysInside(name_) ? Common::Success : FileError(LINE_TAG, kFileAccessDenied);
+}
 
 Common::String DirEntryBuilder::Path() const {
   return readable_ ? readable_->FullPath() + name_ : name_;
 }
 
 Common::Error DirEntryBuilder::CreateFile() {
+  if (auto error = CheckName()) return error;
   // Through a link the data would overwrite a file that nobody has named.
   const file_access_internals access{.FollowsLink = false};
   target_ = dir_.CreateO(name_, lock_mode::whole_file, &access);
@@ -27,6 +50,7 @@ void DirEntryBuilder::MakePrivate() {
 }
 
 Common::Error DirEntryBuilder::CreateDir() {
+  if (auto error = CheckName()) return error;
   dir_.CreateDir(name_, nullptr);
   Common::Error error = dir_.TakeError();
   return error.Code() == kFileAlreadyExists && IsFolder() ? Common::Success : error;
@@ -46,12 +70,14 @@ bool DirEntryBuilder::IsFolder() const {
 }
 
 Common::Error DirEntryBuilder::CreateNode(const posix_identity& identity) {
+  if (auto error = CheckName()) return error;
   dir_.CreateDeviceNode(name_, identity.Type, kPrivateMode, identity.DeviceMajor,
                         identity.DeviceMinor);
   return dir_.TakeError();
 }
 
 Common::Error DirEntryBuilder::CreateSymLink(Common::StringView target) {
+  if (auto error = CheckName()) return error;
   dir_.CreateSymLink(name_, target, file_type::symbolic_link, nullptr);
   return dir_.TakeError();
 }

@@ -44,6 +44,10 @@ class EntryBuilder {
   virtual void Remove() = 0;
 };
 
+// Whether a name, which an archive may have made up, leads to nothing outside the folder that
+// restores, by the text alone.
+bool StaysInside(Common::StringView name);
+
 // Works through the interfaces of any directory, by the entry's name.
 class DirEntryBuilder final : public EntryBuilder {
  public:
@@ -64,6 +68,7 @@ class DirEntryBuilder final : public EntryBuilder {
   void Remove() override;
 
  private:
+  Common::Error CheckName() const;
   // Null when the entry cannot be seen.
   std::unique_ptr<i_dir::iterator> LookAtEntry() const;
   bool IsFolder() const;

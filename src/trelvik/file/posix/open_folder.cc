@@ -44,6 +44,11 @@ int OpenFolder::List(std::vector<std::string>& names) const {
   return errno == 0 ? 0 : -1;
 }
 
+bool OpenFolder::IsEmpty() const {
+  std::vector<std::string> names;
+  return List(names) == 0 && names.empty();
+}
+
 UniqueFd OpenFolder::Hold(const std::string& name) const {
   return Platform::HoldEntry(Descriptor(), name);
 }

@@ -43,6 +43,9 @@ class OpenFolder {
   // The names of all entries but "." and "..".
   int List(std::vector<std::string>& names) const;
 
+  // False also where that cannot be told.
+  bool IsEmpty() const;
+
   // The entry itself, whatever it is and whoever may read it.
   Platform::UniqueFd Hold(const std::string& name) const;
   // For calls that take nothing but paths: leads to the entry in this very folder. They must be

@@ -8,6 +8,7 @@
 
 #include "platform/file_control.h"
 #include "trelvik/core/debug/assertion.h"
+#include "trelvik/file/posix/made_folders.h"
 #include "trelvik/file/posix/node_kind.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_path.h"
@@ -40,7 +41,9 @@ void posix_dir::CreateDir(Common::StringView name, const file_access_internals* 
   if (HasError()) return;
   const int result = mkdir(path.c_str(), access ? access->UnixMode : kDefaultDirMode);
   const bool is_root = result != 0 && errno == EISDIR;  // Some systems answer so.
-  Check(LINE_TAG, result, is_root ? kFileAlreadyExists : kFileCreateError, path);
+  if (Check(LINE_TAG, result, is_root ? kFileAlreadyExists : kFileCreateError, path)) {
+    RememberMadeFolder(path);
+  }
 }
 
 void posix_dir::RemoveDir(Common::StringView name) {

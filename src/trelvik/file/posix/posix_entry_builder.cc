@@ -11,6 +11,7 @@
 #include "platform/access_lists.h"
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
+#include "trelvik/file/posix/made_folders.h"
 #include "trelvik/file/posix/node_kind.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_time.h"
@@ -33,12 +34,6 @@ bool IsForbidden(const Common::Error& error) {
   return NumberOf(error) == EACCES || NumberOf(error) == EPERM;
 }
 
-bool IsEmptyFolder(int folder) {
-  std::vector<std::string> names;
-  const OpenFolder opened(Platform::HoldFolder(folder, "."));
-  return opened && opened.List(names) == 0 && names.empty();
-}
-
 Common::Error AsCreateError(Common::Error error) {
   if (error.Code() != kFileOpenError) return error;
   return FileError(LINE_TAG, kFileCreateError).SetCause(error);
@@ -50,7 +45,7 @@ PosixEntryBuilder::PosixEntryBuilder(posix_dir& dir, Common::StringView name)
     : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)), path_(dir.GetPath(name)) {
   unopened_ = dir.TakeError();
   if (unopened_) return;
-  if (!StaysInside(ConvertFileNameToAscii(name))) {
+  if (!RestoreHelpers::StaysInside(name)) {
     errno = EACCES;  // The name may come from an archive that somebody has forged.
     unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
     return;
@@ -246,10 +241,18 @@ Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
   }
   if (!OthersMayChange(holder)) return Common::Success;
   const bool is_known = owner != kUnknownAttribute;
-  if (folder.st_uid == (is_known ? owner : holder.st_uid)) return Common::Success;
-  // Another user can give a folder of root's the name of the one that is restored.
-  const bool is_given_away = is_known && geteuid() == 0 && IsRoots(folder.st_uid);
-  if (is_given_away ? IsEmptyFolder(made_.Get()) : IsOwn(folder.st_uid)) return Common::Success;
+  bool is_taken = folder.st_uid == (is_known ? owner : holder.st_uid);
+  if (geteuid() == 0 && IsRoots(folder.st_uid)) {
+    // Another user can give a private folder of root's the name of the one that is restored.
+    const bool is_new = TakeMadeFolder(path_, made_.Get()) ||
+                        OpenFolder(Platform::HoldFolder(made_.Get(), ".")).IsEmpty();
+    const bool is_fixed = (holder.st_mode & S_ISVTX) != 0 && IsRoots(holder.st_uid);
+    keeps_access_ = !is_new && !is_fixed;
+    is_taken = is_taken || !is_known || is_new;
+  } else {
+    is_taken = is_taken || IsOwn(folder.st_uid);
+  }
+  if (is_taken) return Common::Success;
   errno = EEXIST;
   return ErrorOf(LINE_TAG, kFileCreateError);
 }
@@ -311,6 +314,12 @@ Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
 }
 
 Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
+  struct stat status;
+  if (keeps_access_ && fstat(made_.Get(), &status) == 0) {
+    const bool is_same = (user == kUnknownAttribute || user == status.st_uid) &&
+                         (group == kUnknownAttribute || group == status.st_gid);
+    return is_same ? Common::Success : FileError(LINE_TAG, kFileAccessDenied);
+  }
   // A new file stands for the old one, whose owner stays where another is unknown or refused.
   const bool replaces = target_ == new_.get() && InheritsFromOld();
   // He could give his new file another content before it gets the rights that go with this one,
@@ -325,6 +334,10 @@ Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
 }
 
 Common::Error PosixEntryBuilder::SetPermissions(uint32_t mode) {
+  struct stat status;
+  const bool is_narrower =
+      !keeps_access_ || (fstat(made_.Get(), &status) == 0 && (mode & ALLPERMS & ~status.st_mode) == 0);
+  if (!is_narrower) return FileError(LINE_TAG, kFileAccessDenied);
   if (Platform::SetMode(Descriptor(), mode & ALLPERMS) == 0) return Common::Success;
   return ErrorOf(LINE_TAG, kFileAccessDenied);
 }

@@ -24,6 +24,8 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
 
   // Holds what was made (platform/held_entry.h).
   int Descriptor() const { return target_ ? target_->Descriptor() : made_.Get(); }
+  // Whether it is a folder of root's that another user may have put there. It is opened to nobody.
+  bool KeepsAccess() const { return keeps_access_; }
   // The error for the call that has just failed; it names the entry, whatever it is called now.
   Common::Error ErrorOf(const Common::LineTag& tag, Common::ErrorCode default_code,
                         const char* detail = nullptr) const;
@@ -84,6 +86,7 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   std::optional<uint32_t> former_mode_;  // of an old file that is overwritten
 
   Platform::UniqueFd made_;  // what is no file
+  bool keeps_access_ = false;
   std::string made_name_;    // of what a failure removes; none for a file without a name
   bool is_complete_ = false;
 };

@@ -17,22 +17,6 @@ void AppendComponent(std::string& base, std::string_view component) {
 
 }  // namespace
 
-bool StaysInside(std::string_view path) {
-  if (path.starts_with('/')) return false;
-  int depth = 0;
-  while (depth >= 0 && !path.empty()) {
-    const size_t end = std::min(path.find('/'), path.size());
-    const std::string_view component = path.substr(0, end);
-    if (component == "..") {
-      --depth;
-    } else if (!component.empty() && component != ".") {
-      ++depth;
-    }
-    path.remove_prefix(std::min(end + 1, path.size()));
-  }
-  return depth >= 0;
-}
-
 void GetPosixPath(std::string& base, std::string_view path) {
   if (path.starts_with('/')) base.assign(1, '/');
   // $HOME may end with a "/", which ".." must not take for a component.

@@ -20,8 +20,5 @@ inline Common::String ConvertFileNameFromAscii(std::string_view name) {
 // empty components and "." are dropped, and ".." takes one component off but never the root.
 void GetPosixPath(std::string& base, std::string_view path);
 
-// Whether `path` names nothing outside the folder it starts from, by the text alone.
-bool StaysInside(std::string_view path);
-
 // `path`, ending with a "/".
 std::string WithTrailingSlash(std::string path);

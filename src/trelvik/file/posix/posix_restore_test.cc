@@ -73,9 +73,10 @@ class PosixRestore : public ChunkFixture {
   }
 
   // As for a folder about which nothing but its interfaces is known.
-  static Common::ErrorCode RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks) {
+  static Common::ErrorCode RestoreByInterfaces(ro_dir& dir, std::vector<Chunk> chunks,
+                                               Common::StringView name = u"entry") {
     ChunkPlayer source(std::move(chunks));
-    RestoreHelpers::DirEntryBuilder entry(dir, u"entry");
+    RestoreHelpers::DirEntryBuilder entry(dir, name);
     return CodeOf(RestoreHelpers::CommonRestoreChunkProcessor(entry).DoRestore({&source}));
   }
 
@@ -485,6 +486,9 @@ TEST_F(PosixRestore, NothingIsRestoredOutsideTheFolder) {
     EXPECT_EQ(CodeOf(Restore(*inside, name, {kData}).Cause()), kFileAccessDenied);
     EXPECT_EQ(CodeOf(Restore(*inside, name, {Dos(0x10), Identity(128, 0777)}).Cause()),
               kFileAccessDenied);
+    EXPECT_EQ(RestoreByInterfaces(*inside, {kData}, name), kFileAccessDenied);
+    EXPECT_EQ(RestoreByInterfaces(*inside, {Dos(0x10), Identity(128, 0777)}, name),
+              kFileAccessDenied);
   }
   EXPECT_EQ(Shell("ls outside; stat -c %a outside"), "700\n");
   for (const Common::StringView name : {u"folder/entry", u"folder/../entry", u"..entry"}) {
@@ -566,6 +570,8 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
       {"mkdir -m 1777", kThird, kThird, kOther, "own", kNoError},
       // He has given a private folder of root's that name.
       {"install -d -o 65534", 0, 0, kOther, "secret", kFileAlreadyExists},
+      {"install -d -o 65534", 0, 0, 0, "secret", kNoError},
+      {"install -d -o 65534", 0, 0, kUnknown, "secret", kNoError},
       {"install -d -o 65534", 0, 0, kOther, "", kNoError},
       {"install -d -o 65534", 0, kThird, kThird, "web pages", kNoError},
       {"install -d -o 65534", 0, kOther, kUnknown, "his", kNoError},
@@ -582,8 +588,41 @@ TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
     ASSERT_EQ(seteuid(0), 0);
     EXPECT_EQ(CodeOf(error.Cause()), each.code) << &each - cases;
     const std::string after = Shell("stat --printf '%u %a' holder/entry; rm -r holder");
-    EXPECT_TRUE(each.code == kNoError || after == user + " 700") << &each - cases << ' ' << after;
+    const bool is_open = each.code == kNoError && each.content != "secret"s;
+    EXPECT_EQ(after.ends_with(is_open ? " 755" : " 700"), true) << &each - cases << ' ' << after;
+    EXPECT_TRUE(each.code == kNoError || after.starts_with(user + ' '))
+        << &each - cases << ' ' << after;
   }
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, AFolderMayBeRestoredAfterItsEntries) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  const std::vector<Chunk> folder = {Dos(0x10),
+                                     Identity(128, 0711, "", TestSupport::OtherUser::kId)};
+  const auto fill = [&](Common::StringView name) {
+    dir_->CreateDir(name, nullptr);
+    EXPECT_FALSE(Restore(*dir_, Common::String(name) + u"/entry", {kData}));
+  };
+  fill(u"his/new");
+  EXPECT_FALSE(Restore(*dir_, u"his/new", folder));
+  EXPECT_EQ(Shell("stat -c '%a %u' his/new; cat his/new/entry"), "711 65534\ndata");
+  // But not if he has put another of root's in its place.
+  fill(u"his/newer");
+  fill(u"his/private");
+  Shell("mv his/newer his/aside && mv his/private his/newer");
+  EXPECT_EQ(CodeOf(Restore(*dir_, u"his/newer", folder).Cause()), kFileAlreadyExists);
+  EXPECT_EQ(Shell("stat -c '%a %u' his/newer"), "755 0\n");
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, APrivateFolderOfRootsIsRestoredOverItselfAndNotOpened) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  Shell("mkdir -m 700 his/private && touch his/private/entry");
+  ScriptedCallback strict;
+  EXPECT_FALSE(Restore(*dir_, u"his/private", {Dos(0x10), Identity(128, 0700)}, &strict));
+  const Common::Error opened =
+      Restore(*dir_, u"his/private", {Dos(0x10), Identity(128, 0755)}, &strict);
+  EXPECT_EQ(CodeOf(opened.Cause()), kFileAccessDenied);
+  EXPECT_EQ(Shell("stat -c %a his/private"), "700\n");
 }
 
 TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOwn) {
