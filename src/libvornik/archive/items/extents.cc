@@ -66,14 +66,16 @@ int remove_extent(archive* ar, const dmap_ext& extent, dmap_ext_info place,
 }
 
 int remove_hidden(archive* ar, uint64_t data_id, uint64_t from, uint64_t size, uint32_t lowest,
-                  uint32_t highest, ar_size_totals* totals) {
+                  uint32_t highest, ar_size_totals* totals, const ar_extent_test& is_read_beyond) {
   ar_item_log(KIV_LOG_TRACE, ar, "rm invisible exts for item=%" PRIu64, data_id);
   const ar_lock lock(ar->locks->data, data_id);
   lsm_dmap_iter view(ar->maps->data, data_id, lowest, highest);
   view.end_limit = size;
-  view.on_hidden = [=](const dmap_ext& extent, const dmap_ext_info& place) {
+  view.on_hidden = [&](const dmap_ext& extent, const dmap_ext_info& place) {
     // An earlier one may show where the view has not been.
-    return extent.offset >= from ? remove_extent(ar, extent, place, totals) : 0;
+    if (extent.offset < from) return 0;
+    const int read = is_read_beyond && extent.end() > size ? is_read_beyond(extent) : 0;
+    return read == 0 ? remove_extent(ar, extent, place, totals) : std::min(read, 0);
   };
   int found = lsm_dmap_lookup(&view, from);
   while (found > 0) found = lsm_dmap_lookup_next(&view);
@@ -126,6 +128,16 @@ int ar_has_extents_after(archive* ar, uint64_t data_id, uint32_t slice_id) {
   return found;
 }
 
+int ar_shows_extent(archive* ar, uint32_t slice_id, const dmap_ext& extent, uint64_t start,
+                    uint64_t end) {
+  end = std::min(end, extent.end());
+  lsm_dmap_iter view(ar->maps->data, extent.data_id, 0, slice_id);
+  view.range_end = end;
+  int found = lsm_dmap_lookup(&view, std::max(start, extent.offset));
+  while (found > 0 && view.offset < end && view.ext != extent) found = lsm_dmap_lookup_next(&view);
+  return found > 0 ? view.offset < end : found;
+}
+
 int ar_copy_extents(archive* ar, const ar_stream_info& stream, uint32_t slice_id,
                     uint64_t new_data_id) {
   lsm_dmap_iter view(ar->maps->data, stream.data_id, 0, slice_id);
@@ -166,12 +178,14 @@ int archive_item_rm_data(archive* ar, uint64_t data_id, uint64_t offset, uint32_
 }
 
 int archive_item_rm_invisible_extents(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
-                                      uint32_t highest, ar_size_totals* totals) {
-  return remove_hidden(ar, data_id, 0, size, lowest, highest, totals);
+                                      uint32_t highest, ar_size_totals* totals,
+                                      const ar_extent_test& is_read_beyond) {
+  return remove_hidden(ar, data_id, 0, size, lowest, highest, totals, is_read_beyond);
 }
 
 int archive_item_rm_extents_beyond(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
                                    uint32_t highest, ar_size_totals* totals) {
   const uint64_t longest = ar->maps->data->format.max_ext_len;
-  return remove_hidden(ar, data_id, size - std::min(size, longest), size, lowest, highest, totals);
+  return remove_hidden(ar, data_id, size - std::min(size, longest), size, lowest, highest, totals,
+                       nullptr);
 }

@@ -34,6 +34,25 @@ CO_TEST(GivingBack, AFailedBackupLeavesADiskAsFullAsItWas) {
   }
 }
 
+CO_TEST(GivingBack, ADiskWithoutRoomForTheNextVolumeCanBeEmptied) {
+  for (const ar_mode mode : {AR_MODE_APPEND, AR_MODE_REWRITE}) {
+    const TestStorage storage;
+    FaultyDir disk(storage);
+    TestArchive ar(disk.get(), mode | AR_OPEN_CREATE, SplitAt(kMiB));
+    BackUp(ar, {{"first", Noise(kMiB / 2)}});
+    ar.Reopen(mode);
+    disk.judge = [](const FaultyDir::Call& call) -> FaultyDir::Fate {
+      const bool fits = call.op != "write" || call.name == TestArchive::kName;
+      return {.error = fits ? KIV_ERR_OK : KIV_ERR_NO_SPACE};
+    };
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+    Put(ar, "too much", Noise(kMiB, 2));
+    EXPECT_EQ(ar.Close(), AR_ERR_NO_SPACE);
+    ASSERT_EQ(ar.Open(disk.get(), mode), 0);
+    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  }
+}
+
 // On the service an open waits for the lock for minutes.
 CO_TEST(GivingBack, AFailedBackupDoesNotWaitLongForTheNextWriter) {
   const TestStorage storage(Storage::kService);

@@ -154,6 +154,13 @@ int garbage_tail_discard(ar_io* io, uint64_t end, const ar_found_header& header,
   return ar_io_write_sync(io);
 }
 
+bool is_known_to_be_last(const ar_position& position) {
+  const ar_ci& found = position.committed;
+  const auto& last = position.known_last;
+  return last && last->uuid == found.uuid && last->session == found.session &&
+         last->commit_seq == found.commit_seq;
+}
+
 // Gives up what lies behind the commit, but for what another one may need that is in a volume which
 // is away: all that is here stays until the next commit, and that one lies in a new volume of the
 // same number. So does what is write-protected.
@@ -166,7 +173,7 @@ int give_up_the_rest(archive* ar, uint64_t end, const ar_found_header& header,
   if (ar_io_is_multivolume(io)) {
     if (const int result = vol_find_absent(io, header.volumes, &absent, &io->error)) return result;
     // Whoever has chosen a commit gives up all later ones.
-    if (header.is_chosen) absent = 0;
+    if (header.is_chosen || is_known_to_be_last(*ar->position)) absent = 0;
   }
   ar_error details;
   int result = remove_left_overs(io, absent, left_overs, &details);

@@ -110,6 +110,38 @@ CO_TEST(SliceRemoval, TheLastSliceIsLeftWithTheSizeOfItsFiles) {
   }
 }
 
+// A log that was empty in the slice that is kept.
+CO_TEST(SliceRemoval, AShorterVersionKeepsNothingOfWhatItHasCut) {
+  ArchiveWithSlice ar;
+  ASSERT_EQ(Put(ar, "log", Noise(100'000)), 0);
+  NextSlice(ar);
+  ASSERT_EQ(Put(ar, "log", "x"), 0);
+  NextSlice(ar);
+  ASSERT_EQ(Put(ar, "log", Noise(200'000, 2)), 0);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  EXPECT_EQ(ar.Usage().user, 200'001U);
+  EXPECT_EQ(Validate(ar), 0);
+}
+
+CO_TEST(SliceRemoval, ALongerVersionMayNeedWhatAShorterOneHasCut) {
+  const std::string bytes = Noise(700'000);  // Several extents.
+  ArchiveWithSlice ar;
+  ASSERT_EQ(Put(ar, "short", bytes), 0);
+  ASSERT_EQ(archive_item_link(ar, "long", "short"), 0);
+  NextSlice(ar);
+  {
+    const OpenItem item(ar, "short");
+    ASSERT_EQ(archive_stream_truncate(OpenStream(item, OpenStream::kWrite), 10), 0);
+    ASSERT_EQ(archive_item_complete(item), 0);
+  }
+  NextSlice(ar);
+  ASSERT_EQ(archive_item_rename(ar, "moved", "long"), 0);
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+  for (const uint32_t id : {1, 2}) ASSERT_EQ(archive_slice_rm(ar, id, nullptr), 0);
+  EXPECT_EQ(Lines(Shown(ar)), Lines({{"moved", bytes}, {"short", bytes.substr(0, 10)}}));
+}
+
 std::vector<uint32_t> VersionsOf(archive* ar, const std::string& name) {
   std::vector<uint32_t> slices;
   ar_item_versions_list list{.name = name, .show_deleted = true, .show_incomplete = true};

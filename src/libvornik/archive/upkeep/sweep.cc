@@ -84,9 +84,25 @@ std::vector<stream_version> versions_of(const ar_stream_info& stream,
   return having;
 }
 
+// 1 if a version that is later than `versions[next]`, and longer, reads the extent beyond that
+// one's size. Each of them hides what the ones before it hide, and so is only asked about further
+// bytes.
+int is_read_later(archive* ar, std::span<const stream_version> versions, std::size_t next,
+                  const dmap_ext& extent) {
+  uint64_t looked_up_to = versions[next].size;
+  while (next-- > 0 && looked_up_to < extent.end()) {
+    const auto [slice_id, size] = versions[next];
+    if (size <= looked_up_to) continue;
+    const int shown = ar_shows_extent(ar, slice_id, extent, looked_up_to, size);
+    if (shown != 0) return shown;
+    looked_up_to = size;
+  }
+  return 0;
+}
+
 // The slices between two neighbouring versions of a stream are seen together or not at all, so
 // among them only the newest extent of each byte counts. A later version may be longer than the
-// next one, and then reads what lies beyond that one's size.
+// next one: an older name that was linked again.
 int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_id,
                    std::span<const ar_item_info* const> all_versions, ar_size_totals* totals) {
   const std::vector<stream_version> versions = versions_of(lost, all_versions);
@@ -100,8 +116,11 @@ int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_
   }
   int result =
       i == 0 ? archive_item_rm_data(ar, lost.data_id, 0, slice_below(0) + 1, UINT32_MAX, totals)
-             : archive_item_rm_invisible_extents(ar, lost.data_id, largest_size, slice_below(i) + 1,
-                                                 versions[i - 1].slice_id, totals);
+             : archive_item_rm_invisible_extents(ar, lost.data_id, versions[i - 1].size,
+                                                 slice_below(i) + 1, versions[i - 1].slice_id,
+                                                 totals, [&, next = i - 1](const dmap_ext& extent) {
+                                                   return is_read_later(ar, versions, next, extent);
+                                                 });
   // If the lost version was the longest, it alone has read the ends of those beneath it.
   for (; result == 0 && i < versions.size(); ++i) {
     largest_size = std::max(largest_size, versions[i].size);
