@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "trelvik/core/threads/per_process.h"
-#include "trelvik/file/posix/open_folder.h"
 
 namespace {
 
@@ -19,12 +18,11 @@ constinit Common::PerProcess<MadeFolders> made_folders;
 
 }  // namespace
 
-void RememberMadeFolder(const std::string& path) {
+void RememberMadeFolder(const std::string& path, const OpenFolder& holder,
+                        const std::string& name) {
   if (geteuid() != 0) return;
-  std::string name;
-  const OpenFolder holder = OpenFolder::OpenHolder(path, name);
   struct stat status;
-  if (!holder || fstat(holder.Descriptor(), &status) != 0 || !OthersMayChange(status)) return;
+  if (fstat(holder.Descriptor(), &status) != 0 || !OthersMayChange(status)) return;
   // Another may have taken its place already. Root gives an empty folder of its own away anyway.
   const OpenFolder made = holder.OpenChild(name);
   if (!made || fstat(made.Descriptor(), &status) != 0 || !IsRoots(status.st_uid)) return;

@@ -10,7 +10,8 @@ class NotificationEntry;
 
 // A folder of the local file system; os_files.h describes how it behaves. It is nothing but a path:
 // each operation builds the path of its entry and asks the operating system at that moment, and
-// leaves success or its own error as the last error.
+// leaves success or its own error as the last error. Folders are made and entries removed in the
+// held folder around them: nobody who swaps a folder of the path for a link leads root elsewhere.
 //
 // The operations are spread by topic: posix_dir.cc opens, posix_dir_entries.cc changes entries,
 // posix_dir_requests.cc answers IOCTL, posix_iterator.cc lists, notification.cc watches.

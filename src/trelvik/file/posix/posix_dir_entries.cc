@@ -10,6 +10,7 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/file/posix/made_folders.h"
 #include "trelvik/file/posix/node_kind.h"
+#include "trelvik/file/posix/open_folder.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_removal.h"
@@ -25,7 +26,10 @@ void posix_dir::Remove(Common::StringView name) { RemoveEntry(name, nullptr); }
 
 void posix_dir::RemoveEntry(Common::StringView name, const file_identifier* identifier) {
   const std::string path = GetPath(identifier ? entry_ref(identifier) : name, kFileRemoveError);
-  if (!HasError()) Check(LINE_TAG, unlink(path.c_str()), kFileRemoveError, path);
+  if (HasError()) return;
+  std::string entry;
+  const OpenFolder holder = OpenFolder::OpenHolder(path, entry);
+  Check(LINE_TAG, holder ? holder.Remove(entry) : -1, kFileRemoveError, path);
 }
 
 void posix_dir::Rename(Common::StringView old_name, Common::StringView new_name) {
@@ -39,16 +43,22 @@ void posix_dir::Rename(Common::StringView old_name, Common::StringView new_name)
 void posix_dir::CreateDir(Common::StringView name, const file_access_internals* access) {
   const std::string path = GetPath(name, kFileCreateError);
   if (HasError()) return;
-  const int result = mkdir(path.c_str(), access ? access->UnixMode : kDefaultDirMode);
+  std::string entry;
+  const OpenFolder holder = OpenFolder::OpenHolder(path, entry);
+  const mode_t mode = access ? access->UnixMode : kDefaultDirMode;
+  const int result = holder ? mkdirat(holder.Descriptor(), entry.c_str(), mode) : -1;
   const bool is_root = result != 0 && errno == EISDIR;  // Some systems answer so.
   if (Check(LINE_TAG, result, is_root ? kFileAlreadyExists : kFileCreateError, path)) {
-    RememberMadeFolder(path);
+    RememberMadeFolder(path, holder, entry);
   }
 }
 
 void posix_dir::RemoveDir(Common::StringView name) {
   const std::string path = GetPath(name, kFileRemoveError);
-  if (!HasError()) Check(LINE_TAG, rmdir(path.c_str()), kFileRemoveError, path);
+  if (HasError()) return;
+  std::string entry;
+  const OpenFolder holder = OpenFolder::OpenHolder(path, entry);
+  Check(LINE_TAG, holder ? holder.RemoveFolder(entry) : -1, kFileRemoveError, path);
 }
 
 bool posix_dir::RemoveTree(bool keep_top) {

@@ -518,6 +518,14 @@ class PosixRestoreBesideAnotherUser : public PosixRestore {
     Shell("chmod 600 root-only/entry && chmod 755 root-only && chown 65534 his 2>/dev/null; true");
   }
 
+  // His step: "his/folder" is his own by turns, and a link to root's.
+  void SwapFolder() const {
+    const std::string folder = temp_ / "his/folder", link = temp_ / "his/link";
+    mkdir(folder.c_str(), 0700);
+    symlink((temp_ / "root-only").c_str(), link.c_str());
+    renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+  }
+
   // Restores for a while, with nameless files and without, and returns how often that succeeded.
   int RestoreBeside(const std::function<void()>& step, Common::StringView name,
                     const std::vector<Chunk>& chunks) {
@@ -644,17 +652,25 @@ TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOw
 
 TEST_F(PosixRestoreBesideAnotherUser, NoFolderThatHeSwapsLeadsToAnother) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  const std::string folder = temp_ / "his/folder", link = temp_ / "his/link";
-  const std::string target = temp_ / "root-only";
-  const auto swap = [&] {
-    mkdir(folder.c_str(), 0700);
-    symlink(target.c_str(), link.c_str());
-    renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
-  };
   const std::vector<Chunk> gift = {kData, Identity(0, 0666, "", TestSupport::OtherUser::kId)};
-  EXPECT_GT(RestoreBeside(swap, u"his/folder/entry", gift), 0);
+  EXPECT_GT(RestoreBeside([this] { SwapFolder(); }, u"his/folder/entry", gift), 0);
   EXPECT_EQ(Shell("cd root-only && ls -A && stat -c '%a %u' entry && cat entry"),
             "entry\n600 0\nsecret");
+}
+
+TEST_F(PosixRestoreBesideAnotherUser, NothingIsMadeOrRemovedWhereAFolderThatHeSwapsLeads) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  Shell("mkdir root-only/empty");
+  {
+    const TestSupport::OtherUser other([this] { SwapFolder(); });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+    while (std::chrono::steady_clock::now() < end) {
+      dir_->CreateDir(u"his/folder/new", nullptr);
+      dir_->RemoveDir(u"his/folder/empty");
+      dir_->Remove(u"his/folder/entry");
+    }
+  }
+  EXPECT_EQ(Shell("ls root-only && find his -name new | wc -l"), "empty\nentry\n1\n");
 }
 
 TEST_F(PosixRestoreBesideAnotherUser, HeNeitherReadsAPrivateFileNorGetsAProgramOfRoot) {
