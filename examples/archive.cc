@@ -98,11 +98,8 @@ int Store(archive* ar, const std::string& path, const std::string& name, const k
   }
   int result = Fill(item, *file, now.size, &read);
   if (result == 0) result = archive_item_set_user_value(item, about);
-  if (read.failed()) {
-    Skip(path, read);  // The item stays incomplete, so `Settle` takes it back.
-  } else if (result == 0) {
-    result = archive_item_complete(item);
-  }
+  if (result == 0 && read.ok()) result = archive_item_complete(item);
+  if (read.failed()) Skip(path, read);  // And `Settle` takes back what is incomplete.
   return First(result, archive_item_close(item));
 }
 
@@ -112,7 +109,7 @@ int StoreAll(archive* ar, const std::string& root) {
     const std::string folder = folders.back();
     folders.pop_back();
     std::vector<std::pair<std::string, kiv_stat>> files;
-    // A crossing to the workers takes longer than a small file, so one lists the whole folder.
+    // One crossing to the workers for the whole folder: each costs about as much as a small file.
     const kiv_sys_result listed = on_worker(kiv_pool::io, [&] {
       kiv_dirent_ptr entry;
       kiv_sys_result more = kiv_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
@@ -131,7 +128,7 @@ int StoreAll(archive* ar, const std::string& root) {
   return 0;
 }
 
-// What lies behind a link to a folder is not gone, but it is stored under another name.
+// Whether no file of ours has this name any more. One that is behind a link has another.
 bool HasGone(const std::string& root, const std::string& name) {
   for (size_t end = 0; end != std::string::npos;) {
     end = name.find('/', end + 1);
@@ -144,8 +141,7 @@ bool HasGone(const std::string& root, const std::string& name) {
 }
 
 // An incremental slice begins with all that the last one shows, so it has to be told what has gone.
-// And what could not be read, now or after a crash in the midst of it, shows its last version
-// again.
+// What was stored in part, before a crash or a failure to read, shows its last version again.
 int Settle(archive* ar, const std::string& root) {
   ar_item_list list;
   list.show_incomplete = true;

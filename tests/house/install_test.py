@@ -133,7 +133,7 @@ class Installed(unittest.TestCase):
         with self.assertRaisesRegex(AssertionError, "absent: Not a directory"):
             self.archive("backup", self.folder / "absent", store)
 
-    def test_the_archive_example_after_a_crash_in_a_file_that_cannot_be_read_later(self):
+    def test_the_archive_example_after_a_crash(self):
         sources = shutil.copytree(ROOT / "examples", self.folder / "sources/impatient")
         code = (sources / "archive.cc").read_text()
         self.assertIn("delay_ms=*/30'000", code)
@@ -201,6 +201,13 @@ class Installed(unittest.TestCase):
                 self.assertLess(time.monotonic(), deadline)
                 time.sleep(0.01)
         self.assertEqual(program.returncode, 0)
+
+    def test_the_installed_manuals_lead_to_installed_files(self):
+        pages = list(self.prefix.glob("share/doc/*/docs/*.md"))
+        links = {page.parent / link for page in pages
+                 for link in re.findall(r"\]\(([^):#]+)[)#]", page.read_text())}
+        self.assertGreater(len(links), len(pages) // 2)
+        self.assertEqual([link for link in links if not link.exists()], [])
 
     def test_the_manuals_quote_the_examples(self):
         for page in "archives", "storage-client", "metrics":
