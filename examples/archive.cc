@@ -49,7 +49,7 @@ int OpenService(const char* host, const char* certificate, const char* authoriti
   orvel_client_set_ca_file(client, authorities);
   orvel_client_set_ident(client, "example", 1, 0, 0);
   int result = orvel_client_load_auth_from_pem_file(client, certificate);
-  if (result < 0) error->path = certificate;
+  if (result < 0) error->path = certificate, error->message = kiv_strerror(result);
   if (result == 0) result = ar_io_open_orvel_dir_cl(client, "/1", dir, error);
   orvel_client_put(client);  // The directory has a reference of its own.
   return result;
@@ -97,12 +97,9 @@ int Store(archive* ar, const std::string& path, const std::string& name, const k
     return result;
   }
   int result = Fill(item, *file, now.size, &read);
-  if (read.failed()) {
-    Skip(path, read);
-    return First(result, archive_item_undo(item));  // The name shows its last version again.
-  }
   if (result == 0) result = archive_item_set_user_value(item, about);
-  if (result == 0) result = archive_item_complete(item);
+  if (result == 0 && read.ok()) result = archive_item_complete(item);
+  if (read.failed()) Skip(path, read);  // And `Settle` takes back what is incomplete.
   return First(result, archive_item_close(item));
 }
 
@@ -111,31 +108,53 @@ int StoreAll(archive* ar, const std::string& root) {
   while (!folders.empty()) {
     const std::string folder = folders.back();
     folders.pop_back();
-    kiv_dirent_ptr entry;
-    kiv_sys_result more = kiv_co_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
-    for (; more.count() > 0; more = kiv_co_dirent_next(*entry)) {
-      const std::string name = folder + '/' + entry->name;
-      if (IsOfType(entry->stat, KIV_S_IFDIR)) folders.push_back(name);
-      if (!IsOfType(entry->stat, KIV_S_IFREG)) continue;
-      if (int result = Store(ar, root + name, name, entry->stat)) return result;
+    std::vector<std::pair<std::string, kiv_stat>> files;
+    // One crossing to the workers for the whole folder: each costs about as much as a small file.
+    const kiv_sys_result listed = on_worker(kiv_pool::io, [&] {
+      kiv_dirent_ptr entry;
+      kiv_sys_result more = kiv_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
+      for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
+        const std::string name = folder + '/' + entry->name;
+        if (IsOfType(entry->stat, KIV_S_IFDIR)) folders.push_back(name);
+        if (IsOfType(entry->stat, KIV_S_IFREG)) files.emplace_back(name, entry->stat);
+      }
+      return more;
+    });
+    if (listed.failed()) Skip(root + folder, listed);
+    for (const auto& [name, now] : files) {
+      if (int result = Store(ar, root + name, name, now)) return result;
     }
-    if (more.failed()) Skip(root + folder, more);
   }
   return 0;
 }
 
-// An incremental slice begins with all that the last one shows, so it has to be told.
-int ForgetDeleted(archive* ar, const std::string& root) {
+// Whether no file of ours has this name any more. One that is behind a link has another.
+bool HasGone(const std::string& root, const std::string& name) {
+  for (size_t end = 0; end != std::string::npos;) {
+    end = name.find('/', end + 1);
+    kiv_stat now;
+    const kiv_sys_result found = kiv_sync_stat(root + name.substr(0, end), KIV_STAT_NOFOLLOW, now);
+    if (found.failed()) return found.errno_value() == ENOENT || found.errno_value() == ENOTDIR;
+    if (!IsOfType(now, end == std::string::npos ? KIV_S_IFREG : KIV_S_IFDIR)) return true;
+  }
+  return false;
+}
+
+// An incremental slice begins with all that the last one shows, so it has to be told what has gone.
+// What was stored in part, before a crash or a failure to read, shows its last version again.
+int Settle(archive* ar, const std::string& root) {
   ar_item_list list;
   list.show_incomplete = true;
   int more = ar_item_list_start(ar, &list);
   while (more > 0) {
-    kiv_stat now;
-    const kiv_sys_result found = on_worker(
-        kiv_pool::io, [&] { return kiv_sync_stat(root + list.item.name, KIV_STAT_NOFOLLOW, now); });
-    const bool gone = found.ok() ? !IsOfType(now, KIV_S_IFREG)
-                                 : found.errno_value() == ENOENT || found.errno_value() == ENOTDIR;
-    if (gone) more = archive_item_del(ar, list.item.name, /*recursive=*/false);
+    const std::string& name = list.item.name;
+    ar_item* half = nullptr;
+    if (on_worker(kiv_pool::io, [&] { return HasGone(root, name); })) {
+      more = archive_item_del(ar, name, /*recursive=*/false);
+    } else if (!list.item.completed) {
+      more = archive_item_open(ar, name, 0, KIV_O_RDWR, &half);
+      if (more == 0) more = archive_item_undo(half);
+    }
     if (more >= 0) more = ar_item_list_next(&list);
   }
   ar_item_list_release(&list);
@@ -152,7 +171,7 @@ int BackUp(archive* ar, const std::string& folder) {
     if (int result = archive_slice_create(ar, type)) return result;
   }
   if (int result = StoreAll(ar, folder)) return result;
-  if (int result = ForgetDeleted(ar, folder)) return result;
+  if (int result = Settle(ar, folder)) return result;
   if (int result = archive_slice_finish(ar)) return result;
   return archive_commit(ar);
 }
@@ -228,6 +247,13 @@ int Verify(archive* ar) {
 }
 
 int Prune(archive* ar, uint32_t kept) {
+  if (archive_slice_unfinished(ar)) {  // It is in the way, but must not begin anew for nothing.
+    if (archive_get_slice_cnt(ar) <= kept + 1) return 0;
+    ar_slice open;
+    int result = ar_slice_last(ar, &open, /*also_open=*/true, /*full_only=*/false);
+    if (result == 0) result = archive_slice_rm(ar, open.id, nullptr);
+    if (result < 0) return result;
+  }
   ar_slice_list list;
   int more = ar_slice_list_start(ar, &list);
   while (more > 0 && archive_get_slice_cnt(ar) > kept) {
@@ -281,7 +307,8 @@ int main(int argc, char** argv) {
   ar_error error;
   const int result = run_in(process, [&] { return Run(argv[1], argv + 2, password, &error); });
   if (result < 0) {
-    std::cerr << ar_strerror(result) << ' ' << error.path << ' ' << error.message << '\n';
+    std::cerr << argv[3] << ": " << ar_strerror(result) << ' ' << error.path << ' ' << error.message
+              << '\n';
   }
   return result == 0 && all_well ? 0 : 1;
 }

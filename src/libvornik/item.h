@@ -53,8 +53,8 @@ inline bool archive_item_name_eq(ar_name a, ar_name b) { return a == b; }
 
 // `mode` holds KIV_O_ flags: the access mode, CREAT, EXCL, and TRUNC, which empties the main stream
 // alone. For reading it opens what the latest slice shows. For writing it makes the name an
-// incomplete item of the current slice, which keeps the bytes and the user value that the name
-// showed.
+// incomplete item of the current slice and of this type, which keeps the bytes and the user value
+// that the name showed.
 TRELVIK_EXPORT int archive_item_open(archive* ar, ar_name name, uint8_t type, uint32_t mode,
                                      ar_item** item);
 // Opens with KIV_O_RDWR | KIV_O_CREAT, so the item keeps the bytes that the name showed.

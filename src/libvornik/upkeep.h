@@ -12,9 +12,11 @@
 #include "platform/export.h"
 
 // Validation reads from the storage, past the page cache. An archive that is open for writing is
-// committed first, and its writers wait until the end. Each finding is logged at `level`, with the
-// item's name where there is one, and the walk goes on. The result is the first failure of the
-// storage or of the key (AR_ERR_PASSWORD_REQUIRED), else AR_ERR_CORRUPTED after a finding.
+// committed first, and its writers wait until the end. Each finding is logged at `level`, and the
+// walk goes on. A damaged item is named with the slice that wrote it; later ones may show it too.
+// The result is the first failure of the storage or of the key (AR_ERR_PASSWORD_REQUIRED), else
+// AR_ERR_CORRUPTED after a finding. A flipped bit that could be put right while reading is none: it
+// is only logged, as an error.
 
 struct ar_validate_options {
   ar_progress* progress = nullptr;

@@ -2,6 +2,7 @@
 
 import os
 import re
+import shutil
 import subprocess
 import tempfile
 import time
@@ -18,6 +19,11 @@ COMPILER = os.environ["TRELVIK_COMPILER"]
 SANITIZE = os.environ["TRELVIK_SANITIZE"]
 # What users of the libraries may build with.
 WARNINGS = "-Wall", "-Wextra", "-Werror"
+
+
+def contents_of(folder):
+    return {str(each.relative_to(folder)): each.read_bytes()
+            for each in folder.rglob("*") if each.is_file()}
 
 
 def run(*command, **options):
@@ -80,10 +86,10 @@ class Installed(unittest.TestCase):
             self.assertTrue(
                 list(pool.map(lambda each: run(*check, "-include", each, os.devnull), headers)))
 
-    def build_example(self, name):
-        build = self.folder / "examples"
+    def build_example(self, name, sources=ROOT / "examples"):
+        build = self.folder / sources.name
         flags = " ".join(WARNINGS) + (f" -fsanitize={SANITIZE}" if SANITIZE else "")
-        run("cmake", "-S", ROOT / "examples", "-B", build, "-GNinja",
+        run("cmake", "-S", sources, "-B", build, "-GNinja",
             f"-DCMAKE_PREFIX_PATH={self.prefix}", f"-DCMAKE_CXX_COMPILER={COMPILER}",
             f"-DCMAKE_CXX_FLAGS={flags}")
         run("cmake", "--build", build, "--target", name)
@@ -110,9 +116,7 @@ class Installed(unittest.TestCase):
 
         restored = self.folder / f"restored of {len(store)}"
         self.archive("restore", restored, *store)
-        found = {str(each.relative_to(restored)): each.read_bytes()
-                 for each in restored.rglob("*") if each.is_file()}
-        self.assertEqual(found, {name: contents[name] for name in names[:3]})
+        self.assertEqual(contents_of(restored), {name: contents[name] for name in names[:3]})
         self.assertEqual((restored / "notes").stat().st_mode & 0o777, 0o640)
         self.assertEqual((restored / "photos/back\\slash").stat().st_mtime, 1)
 
@@ -128,6 +132,47 @@ class Installed(unittest.TestCase):
                 self.archive("verify", self.folder, folder, password=password)
         with self.assertRaisesRegex(AssertionError, "absent: Not a directory"):
             self.archive("backup", self.folder / "absent", store)
+
+    def test_the_archive_example_after_a_crash(self):
+        sources = shutil.copytree(ROOT / "examples", self.folder / "sources/impatient")
+        code = (sources / "archive.cc").read_text()
+        self.assertIn("delay_ms=*/30'000", code)
+        (sources / "archive.cc").write_text(code.replace("30'000", "0"))
+        program = self.build_example("archive", sources)
+        environment = os.environ | {"ARCHIVE_PASSWORD": "right"}
+        files, store = self.folder / "files", self.folder / "interrupted"
+        store.mkdir()
+        (files / "folder").mkdir(parents=True)
+        (files / "large").write_text("first")
+
+        def interrupted_backup():
+            (files / "large").write_bytes(os.urandom(150_000_000))
+            begin = (store / "files.qmrf").stat().st_size
+            with subprocess.Popen([program, "backup", files, store], env=environment) as backup:
+                while (store / "files.qmrf").stat().st_size < begin + 60_000_000:
+                    self.assertIsNone(backup.poll())
+                    time.sleep(0.001)
+                backup.kill()
+
+        for text in map(str, range(11)):
+            (files / "folder/small").write_text(text)
+            run(program, "backup", files, store, env=environment)
+        # What is behind the link is stored under its own name alone.
+        (files / "folder").rename(files / "moved")
+        (files / "folder").symlink_to("moved")
+        (files / "moved/small").write_text("changed")
+
+        interrupted_backup()
+        run(program, "prune", files, store, env=environment)
+        interrupted_backup()
+        (files / "large").chmod(0)
+        no_rights = "setpriv", "--bounding-set=-dac_override,-dac_read_search"
+        with self.assertRaisesRegex(AssertionError, "large: Permission denied"):
+            run(*(() if os.geteuid() else no_rights), program, "backup", files, store,
+                env=environment)
+        run(program, "restore", self.folder / "last", store, env=environment)
+        self.assertEqual(contents_of(self.folder / "last"),
+                         {"large": b"first", "moved/small": b"changed"})
 
     def test_the_archive_example_on_the_service(self):
         self.build_example("archive")
@@ -156,6 +201,13 @@ class Installed(unittest.TestCase):
                 self.assertLess(time.monotonic(), deadline)
                 time.sleep(0.01)
         self.assertEqual(program.returncode, 0)
+
+    def test_the_installed_manuals_lead_to_installed_files(self):
+        pages = list(self.prefix.glob("share/doc/*/docs/*.md"))
+        links = {page.parent / link for page in pages
+                 for link in re.findall(r"\]\(([^):#]+)[)#]", page.read_text())}
+        self.assertGreater(len(links), len(pages) // 2)
+        self.assertEqual([link for link in links if not link.exists()], [])
 
     def test_the_manuals_quote_the_examples(self):
         for page in "archives", "storage-client", "metrics":
