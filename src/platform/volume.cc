@@ -7,12 +7,15 @@
 
 #include <algorithm>
 #include <bit>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <sstream>
 #include <string_view>
+#include <vector>
 
 #include "platform/unique_fd.h"
 
@@ -50,6 +53,44 @@ bool LiesIn(const std::string& path, const std::string& folder) {
          (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
 }
 
+struct Mount {
+  uint64_t Id = 0;
+  std::string Folder;
+};
+
+// A machine with many containers has thousands of them, and each opened file asks.
+constexpr std::chrono::seconds kMountsAreKnownFor(1);
+
+struct MountTable {
+  std::chrono::steady_clock::time_point ReadAt;
+  std::vector<Mount> Mounts;
+};
+
+std::vector<Mount> ReadMounts() {
+  std::vector<Mount> mounts;
+  std::ifstream table("/proc/self/mountinfo");
+  for (std::string line; std::getline(table, line);) {
+    std::istringstream fields(line);
+    std::string parent, device, root, folder;
+    Mount& mount = mounts.emplace_back();
+    fields >> mount.Id >> parent >> device >> root >> folder;
+    mount.Folder = Unescaped(folder);
+  }
+  return mounts;
+}
+
+uint64_t FindMount(const std::vector<Mount>& mounts, const std::string& path) {
+  uint64_t found = 0;
+  size_t longest = 0;
+  for (const Mount& mount : mounts) {
+    // Of several in one place, the last lies on top.
+    if (mount.Folder.size() < longest || !LiesIn(path, mount.Folder)) continue;
+    found = mount.Id;
+    longest = mount.Folder.size();
+  }
+  return found;
+}
+
 }  // namespace
 
 std::optional<Volume> VolumeOf(const char* path) {
@@ -78,21 +119,14 @@ uint64_t MountOf(int fd) {
 uint64_t MountOf(const std::string& path) {
   std::error_code error;
   const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
-  std::ifstream mounts("/proc/self/mountinfo");
-  uint64_t found = 0;
-  size_t longest = 0;
-  for (std::string line; std::getline(mounts, line);) {
-    std::istringstream fields(line);
-    uint64_t mount = 0;
-    std::string parent, device, root, folder;
-    fields >> mount >> parent >> device >> root >> folder;
-    folder = Unescaped(folder);
-    // Of several in one place, the last lies on top.
-    if (folder.size() < longest || !LiesIn(absolute, folder)) continue;
-    found = mount;
-    longest = folder.size();
-  }
-  return found;
+  // Held while another thread has forked, the lock is never free in the child.
+  static std::mutex& in_use = *new std::mutex;
+  static MountTable& known = *new MountTable;
+  const std::unique_lock lock(in_use, std::try_to_lock);
+  if (!lock) return FindMount(ReadMounts(), absolute);
+  const auto now = std::chrono::steady_clock::now();
+  if (known.ReadAt + kMountsAreKnownFor < now) known = {now, ReadMounts()};
+  return FindMount(known.Mounts, absolute);
 }
 
 }  // namespace Platform

@@ -22,7 +22,8 @@ std::optional<Volume> VolumeOf(const char* path);
 std::optional<Volume> VolumeOf(int fd);
 
 // A number for the mount that holds an open file, or a path as far as its text tells. Neither asks
-// the file system, so they do not wait for one that has stopped answering. 0 if it is not known.
+// the file system, so they do not wait for one that has stopped answering. 0 if it is not known. A
+// path's may be that of a second ago.
 uint64_t MountOf(int fd);
 uint64_t MountOf(const std::string& path);
 
