@@ -23,13 +23,6 @@ bool has_predecessor(ar_io* io, uint32_t index) {
   return io->dir->ops.stat(io->dir, name, 0, &status, nullptr) != -KIV_ERR_NOT_FOUND;
 }
 
-bool is_empty(const ar_io* io, uint32_t index) {
-  kiv_stat status;
-  return io->dir->ops.stat != nullptr &&
-         io->dir->ops.stat(io->dir, add_index(io->name, index), 0, &status, nullptr) >= 0 &&
-         (status.mode & KIV_S_IFMT) == KIV_S_IFREG && status.size == 0;
-}
-
 // Whether a file system that ignores case might take both for one name. How it treats other letters
 // than ASCII, only it can tell.
 bool may_be_same(const std::string& a, const std::string& b) {
@@ -256,10 +249,8 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
   int result = look_into(io, index, &details,
                          [&](auto* file) { return vol_begins_like_one(file, index, &details); });
   if (result == -KIV_ERR_NOT_FOUND) return 0;
-  // Somebody's copy may be his alone. A volume that we may not read is one that we would miss, but
-  // for one that its writer has not begun to fill: he was killed before he could share it.
-  if (result < 0 && ar_slot_error(result) == AR_ERR_ACCESS &&
-      (!has_predecessor(io, index) || is_empty(io, index))) {
+  // Somebody's copy may be his alone. A volume that we may not read is one that we would miss.
+  if (result < 0 && ar_slot_error(result) == AR_ERR_ACCESS && !has_predecessor(io, index)) {
     result = 0;
   }
   if (result < 0) {
