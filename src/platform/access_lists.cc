@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <tuple>
 
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
@@ -76,14 +77,15 @@ void ShareLike(int file, int model) {
   mode_t mode = S_IRUSR | S_IWUSR | (status.st_mode & kOthers);
   std::string list;
   const bool has_list = GetAttribute(model, kAccessListName, list) == 0;
-  // Only root can give a file away.
-  if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, -1, status.st_gid) != 0) {
+  if (fchown(file, -1, status.st_gid) != 0) {
     const mode_t everybodys = mode & S_IRWXO;
     SetGroupBits(list, everybodys);
     if (!has_list) mode = (mode & ~S_IRWXG) | (everybodys << kGroupShift);
   }
   if (has_list && SetAttribute(file, kAccessListName, list) != 0) mode &= ModeBitsWithoutList(list);
   SetMode(file, mode);
+  // Only root can give a file away, and in a container it may not be able to change it afterwards.
+  if (status.st_uid != geteuid()) std::ignore = fchown(file, status.st_uid, -1);
 }
 
 }  // namespace Platform

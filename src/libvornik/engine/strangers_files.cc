@@ -5,6 +5,7 @@
 #include <array>
 #include <utility>
 
+#include "libkiv_io/clock.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
 #include "libvornik/base/hex.h"
@@ -130,7 +131,7 @@ int give_up(ar_io_file** file, int result) {
   return result;
 }
 
-// Gives -KIV_ERR_EXISTS if the name leads to something else now.
+// Gives -KIV_ERR_EXISTS if the name leads to something else now, or is free.
 int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const kiv_stat& entry,
                   uint32_t flags, ar_io_file** file, ar_error* error) {
   const bool is_link = (entry.mode & KIV_S_IFMT) == KIV_S_IFLNK;
@@ -153,6 +154,11 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   // A volume may be made behind a link of our own, on another disk.
   if (!is_link || is_doubtful) flags &= ~KIV_O_CREAT;
   const int opened = io->dir->ops.open_file(io->dir, name, flags, file, error);
+  const bool may_be_left = may_be_made && vol.index != 0 && ar_slot_error(opened) == AR_ERR_ACCESS;
+  if (may_be_left && ar_is_left_unused(io, name) &&
+      io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) {
+    return -KIV_ERR_EXISTS;
+  }
   kiv_stat status;
   if (opened < 0 || !(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0) {
     return opened;
@@ -170,6 +176,14 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
 }
 
 }  // namespace
+
+bool ar_is_left_unused(const ar_io* io, const std::string& name) {
+  constexpr uint64_t kHourUs = 3'600'000'000;
+  kiv_stat status;
+  return io->dir->ops.stat != nullptr && stat_named(io, name, KIV_STAT_NOFOLLOW, &status) >= 0 &&
+         (status.mode & KIV_S_IFMT) == KIV_S_IFREG && status.size == 0 &&
+         status.mtime_us + kHourUs < get_real_time_ms() * 1000;
+}
 
 int ar_open_own_file(ar_io* io, const ar_vol& vol, const std::string& name, uint32_t flags,
                      ar_io_file** file, ar_error* error) {

@@ -21,7 +21,12 @@
 int ar_open_own_file(ar_io* io, const ar_vol& vol, const std::string& name, uint32_t flags,
                      ar_io_file** file, ar_error* error);
 
-// Opens it for reading. Root follows a later volume's link only to a file of the link's owner, or of
-// the first volume's: any other might have been made to show a file of root's as a part of it.
+// Opens it for reading. Root follows a later volume's link only to a file of the link's owner, or
+// of the first volume's: any other might have been made to show a file of root's as a part of it.
 int ar_open_to_read(ar_io* io, const ar_vol& vol, const std::string& name, ar_io_file** file,
                     ar_error* error);
+
+// Of a later volume that we may not open: whether its writer was killed before he could share it
+// with us. Then it holds nothing. What is being copied to the folder does not stay empty for an
+// hour.
+bool ar_is_left_unused(const ar_io* io, const std::string& name);

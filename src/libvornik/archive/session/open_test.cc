@@ -657,7 +657,9 @@ CO_TEST(ArchiveOpen, TheUsersOfAGroupWriteAnArchiveInTurn) {
       EXPECT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), AR_ERR_ACCESS);
       EXPECT_EQ(ar.error.path, storage.Path(next));
     }
-    for (const uid_t user : {1002, 1001, 0, 1002}) {
+    std::filesystem::last_write_time(
+        storage.Path(next), std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+    for (const uid_t user : {1001, 0, 1002}) {
       SCOPED_TRACE(user);
       const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
       EmptyPageCache();
