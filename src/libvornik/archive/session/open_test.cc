@@ -556,7 +556,7 @@ CO_TEST(ArchiveOpen, RootMovesAVolumeOfItsOwnOutOfAUsersFolder) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a folder of another user";
   const TestStorage storage;
   TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-  const Contents contents = {{"file", Noise(1'500'000)}};
+  const Contents contents = {{"file", Noise(3'000'000)}};
   BackUp(ar, contents);
   ASSERT_EQ(ar.Close(), 0);
   const std::string volume = storage.Path(add_index(ar.name, 1)), moved = storage.Path("moved");
