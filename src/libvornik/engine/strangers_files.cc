@@ -85,6 +85,12 @@ bool is_owner_of_first(ar_io* io, uint32_t owner) {
   return stat_first(io, &first) && first.owner == owner;
 }
 
+// Root may have moved a later volume of its own to another disk. Another user may as well have
+// moved a link of root's there, so the file has to begin like a volume too.
+bool may_be_moved_by_root(ar_io* io, const kiv_stat& link, const kiv_stat& file) {
+  return link.owner == 0 && file.owner == 0 && is_owner_of_first(io, 0);
+}
+
 bool is_trusted_as_first(const ar_io* io, const kiv_stat& file) {
   kiv_stat folder;
   return stat_named(io, "", 0, &folder) < 0 || !everybody_writes(folder) ||
@@ -140,13 +146,11 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   const bool may_be_made = (flags & KIV_O_CREAT) != 0;
   const bool is_known = !may_be_made && vol.index != 0;
   const bool is_doubtful = is_link && !may_follow(io, folder, entry, is_known);
-  // Root may have moved the volume to another disk, or another user a link of root's: the file
-  // tells.
-  const auto may_be_moved = [&](const kiv_stat& found) {
-    return is_known && entry.owner == 0 && found.owner == 0 && is_owner_of_first(io, 0);
+  const auto may_be_roots = [&](const kiv_stat& found) {
+    return is_doubtful && is_known && may_be_moved_by_root(io, entry, found);
   };
   const auto misleads = [&](const kiv_stat& found) {
-    return is_doubtful && !may_be_moved(found) && !is_of_the_same_user(io, folder, entry, found);
+    return is_doubtful && !may_be_roots(found) && !is_of_the_same_user(io, folder, entry, found);
   };
   if (is_doubtful && (stat_named(io, name, 0, &target) < 0 ? may_be_made : misleads(target))) {
     return refuse(io, name, kDoubtfulLink, error);
@@ -170,7 +174,7 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   }
   const bool is_led_astray =
       misleads(status) ||
-      (is_doubtful && may_be_moved(status) && vol_begins_like_one(*file, vol.index, nullptr) <= 0);
+      (may_be_roots(status) && vol_begins_like_one(*file, vol.index, nullptr) <= 0);
   const char* fault = is_led_astray ? kDoubtfulLink : find_fault(io, vol, status, may_be_made);
   return fault == nullptr ? opened : give_up(file, refuse(io, name, fault, error));
 }
