@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <string>
+#include <tuple>
 
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
@@ -41,6 +42,18 @@ int RemoveLists(Entry entry) {
   return RemoveList(entry, kAccessListName) == 0 ? RemoveList(entry, kDefaultListName) : -1;
 }
 
+// What the list gives the file's own group.
+void SetGroupBits(std::string& list, mode_t bits) {
+  posix_acl_xattr_entry entry;
+  for (size_t at = sizeof(posix_acl_xattr_header); at + sizeof entry <= list.size();
+       at += sizeof entry) {
+    std::memcpy(&entry, list.data() + at, sizeof entry);
+    if (le16toh(entry.e_tag) != ACL_GROUP_OBJ) continue;
+    entry.e_perm = htole16(static_cast<uint16_t>(bits));
+    std::memcpy(list.data() + at, &entry, sizeof entry);
+  }
+}
+
 }  // namespace
 
 uint32_t ModeBitsWithoutList(std::string_view list) {
@@ -60,16 +73,19 @@ int RemoveAccessLists(int fd) { return RemoveLists(fd); }
 void ShareLike(int file, int model) {
   struct stat status;
   if (fstat(model, &status) != 0 || RemoveAccessLists(file) != 0) return;
-  // Only root can give a file away.
-  if (fchown(file, status.st_uid, status.st_gid) != 0 && fchown(file, -1, status.st_gid) != 0) {
-    return;
-  }
   constexpr mode_t kOthers = S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH;
   mode_t mode = S_IRUSR | S_IWUSR | (status.st_mode & kOthers);
   std::string list;
   const bool has_list = GetAttribute(model, kAccessListName, list) == 0;
+  if (fchown(file, -1, status.st_gid) != 0) {
+    const mode_t everybodys = mode & S_IRWXO;
+    SetGroupBits(list, everybodys);
+    if (!has_list) mode = (mode & ~S_IRWXG) | (everybodys << kGroupShift);
+  }
   if (has_list && SetAttribute(file, kAccessListName, list) != 0) mode &= ModeBitsWithoutList(list);
   SetMode(file, mode);
+  // Only root can give a file away, and in a container it may not be able to change it afterwards.
+  if (status.st_uid != geteuid()) std::ignore = fchown(file, status.st_uid, -1);
 }
 
 }  // namespace Platform

@@ -23,8 +23,8 @@ int RemoveAccessLists(const char* path);
 int RemoveAccessLists(int fd);
 
 // Gives a file of ours, which nobody else may use yet, the owner, the group, the access list and
-// the mode of another, as far as the host lets us. It may always be written by its owner, and stays
-// his alone if it cannot have the group.
+// the mode of another, as far as the host lets us. It may always be written by its owner. If it
+// cannot have the group, its own group may do what everybody may.
 void ShareLike(int file, int model);
 
 }  // namespace Platform

@@ -27,7 +27,6 @@ uint32_t open_flags(const ar_io* io, bool write) {
   if (ar_io_is_object_storage(io)) {
     return write ? KIV_O_WRONLY | KIV_O_CREAT | KIV_O_TRUNC : KIV_O_RDONLY;
   }
-  if (io->mode == AR_MODE_READONLY) return KIV_O_RDONLY;
   return write ? KIV_O_RDWR | KIV_O_CREAT : KIV_O_RDWR;
 }
 
@@ -158,12 +157,9 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   ar_io_file* file = nullptr;
   ar_error details;
   const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
+    if (io->mode == AR_MODE_READONLY) return ar_open_to_read(io, *vol, name, &file, latest);
     const uint32_t flags = open_flags(io, makes);
-    // Root also reads no file that a link of another user leads to.
-    const bool may_be_laid =
-        io->mode != AR_MODE_READONLY || (!is_object && vol->index != 0 && geteuid() == 0);
-    return may_be_laid ? ar_open_own_file(io, *vol, name, flags, &file, latest)
-                       : io->dir->ops.open_file(io->dir, name, flags, &file, latest);
+    return ar_open_own_file(io, *vol, name, flags, &file, latest);
   });
   if (makes) io->write.names_changed = true;
   if (opened == -KIV_ERR_IS_DIR && vol->is_new) {

@@ -11,6 +11,7 @@
 #include "libkiv_io/log.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
+#include "libvornik/engine/strangers_files.h"
 #include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"
 
@@ -21,13 +22,6 @@ bool has_predecessor(ar_io* io, uint32_t index) {
   kiv_stat status;
   const std::string name = add_index(io->name, index - 1);
   return io->dir->ops.stat(io->dir, name, 0, &status, nullptr) != -KIV_ERR_NOT_FOUND;
-}
-
-bool is_empty(const ar_io* io, uint32_t index) {
-  kiv_stat status;
-  return io->dir->ops.stat != nullptr &&
-         io->dir->ops.stat(io->dir, add_index(io->name, index), 0, &status, nullptr) >= 0 &&
-         (status.mode & KIV_S_IFMT) == KIV_S_IFREG && status.size == 0;
 }
 
 // Whether a file system that ignores case might take both for one name. How it treats other letters
@@ -256,10 +250,9 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
   int result = look_into(io, index, &details,
                          [&](auto* file) { return vol_begins_like_one(file, index, &details); });
   if (result == -KIV_ERR_NOT_FOUND) return 0;
-  // Somebody's copy may be his alone. A volume that we may not read is one that we would miss, but
-  // for one that its writer has not begun to fill: he was killed before he could share it.
+  // Somebody's copy may be his alone. A volume that we may not read is one that we would miss.
   if (result < 0 && ar_slot_error(result) == AR_ERR_ACCESS &&
-      (!has_predecessor(io, index) || is_empty(io, index))) {
+      (!has_predecessor(io, index) || ar_is_left_unused(io, add_index(io->name, index)))) {
     result = 0;
   }
   if (result < 0) {

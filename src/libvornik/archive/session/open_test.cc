@@ -14,6 +14,8 @@
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/upkeep.h"
+#include "platform/access_lists.h"
+#include "platform/extended_attributes.h"
 #include "platform/file_control.h"
 
 namespace {
@@ -497,17 +499,26 @@ CO_TEST(ArchiveOpen, NoLaterVolumeLeadsRootToAnothersFile) {
   EXPECT_TRUE(TestSupport::ReadFile(roots) == before);
 }
 
-// He may do so in a folder of his own, and would read what is written there.
+// In a folder of root's own he cannot, and he reads an archive that everybody may read anyway.
 CO_TEST(ArchiveOpen, NobodyPutsAFileOfHisInALaterVolumesPlace) {
   if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  for (const auto& [mode, result] : {std::pair<mode_t, int>(0644, AR_ERR_ACCESS), {0660, 0}}) {
+  constexpr uid_t kUser = 1001;
+  struct Case {
+    uid_t folder;
+    mode_t archive;
+    int result;
+  };
+  for (const Case& each :
+       {Case{kUser, 0600, AR_ERR_ACCESS}, {kUser, 0644, 0}, {kUser, 0660, 0}, {0, 0600, 0}}) {
+    SCOPED_TRACE(each.archive);
     const TestStorage storage;
     TestArchive ar(storage, kCreate, SplitAt(1 << 20));
     BackUp(ar, {{"old", Noise(3'000'000)}});
     ASSERT_EQ(ar.Close(), 0);
-    ASSERT_EQ(chmod(storage.Path(ar.name).c_str(), mode), 0);
+    ASSERT_EQ(chown(storage.Path("").c_str(), each.folder, 0), 0);
+    ASSERT_EQ(chmod(storage.Path(ar.name).c_str(), each.archive), 0);
     const std::string volume = storage.Path(add_index(ar.name, 1));
-    ASSERT_EQ(chown(volume.c_str(), 1001, 1001), 0);
+    ASSERT_EQ(chown(volume.c_str(), kUser, kUser), 0);
     ASSERT_EQ(ar.Open(storage, AR_MODE_REWRITE), 0);
     // Its space is used again.
     int last = archive_slice_rm(ar, 1, nullptr);
@@ -517,9 +528,56 @@ CO_TEST(ArchiveOpen, NobodyPutsAFileOfHisInALaterVolumesPlace) {
       if (last == 0) last = archive_slice_finish(ar);
       if (last == 0) last = archive_commit(ar);
     }
-    EXPECT_EQ(last, result);
+    EXPECT_EQ(last, each.result);
     ar.Abandon();
   }
+}
+
+// Nothing is written into it: it is removed, as if a crash had left it.
+CO_TEST(ArchiveOpen, AnEmptyFileOfAnotherUserBehindTheLastVolumeStopsNoBackup) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  BackUp(ar, {{"old", Noise(1'500'000)}});
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string laid = storage.Path(add_index(ar.name, 2)), his = storage.Path("his");
+  WriteFile(laid, "");
+  ASSERT_EQ(chown(laid.c_str(), 1001, 1001), 0);
+  std::filesystem::create_hard_link(laid, his);
+  ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), 0);
+  BackUp(ar, {{"new", Noise(1'500'000, 1)}});
+  EXPECT_EQ(ar.Close(), 0);
+  EXPECT_GT(std::filesystem::file_size(laid), 0U);
+  EXPECT_EQ(std::filesystem::file_size(his), 0U);
+}
+
+// The user could have put a link of root's there that leads to another file of root's.
+CO_TEST(ArchiveOpen, RootMovesAVolumeOfItsOwnOutOfAUsersFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a folder of another user";
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  const Contents contents = {{"file", Noise(3'000'000)}};
+  BackUp(ar, contents);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string volume = storage.Path(add_index(ar.name, 1)), moved = storage.Path("moved");
+  std::filesystem::rename(volume, moved);
+  std::filesystem::create_symlink("moved", volume);
+  ASSERT_EQ(chown(storage.Path("").c_str(), 1001, 1001), 0);
+  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_REWRITE}) {
+    ar.Reopen(mode);
+    EXPECT_TRUE(Shown(ar, 1) == contents);
+  }
+  BackUp(ar, {{"new", Noise(500'000, 1)}});
+  ASSERT_EQ(ar.Close(), 0);
+
+  const std::string other(2'000'000, 'x');
+  WriteFile(moved, other);
+  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+    archive_slice_rm(ar, 1, nullptr);
+    archive_punch_holes(ar);
+    ar.Abandon();
+  }
+  EXPECT_TRUE(TestSupport::ReadFile(moved) == other);
 }
 
 // Becomes a member of a group, until this goes.
@@ -539,66 +597,83 @@ class GroupMember {
   }
 };
 
+// By its mode, or by an access list where each of them has a group of his own.
 CO_TEST(ArchiveOpen, TheUsersOfAGroupWriteAnArchiveInTurn) {
   if (geteuid() != 0) GTEST_SKIP() << "needs two users";
-  const TestStorage storage;
-  const std::string folder = storage.Path("");
-  ASSERT_EQ(chown(folder.c_str(), 0, GroupMember::kGroup), 0);
-  ASSERT_EQ(chmod(folder.c_str(), 0770), 0);
-  FaultyDir watched(storage);
-  TestArchive ar;
-  ar.configure = SplitAt(1 << 20);
-  uint32_t slices = 0;
-  const auto back_up = [&] {
-    BackUp(ar, {{"file", Noise(3'000'000, ++slices)}});
-    EXPECT_EQ(ar.Close(), 0);
-  };
-  {
-    const GroupMember first(1001);
-    ASSERT_EQ(ar.Open(watched.get(), kCreate), 0);
-    Describe(ar, "shared");
-    ASSERT_EQ(ar.Close(), 0);
-    const std::string path = storage.Path(ar.name);
-    ASSERT_EQ(chown(path.c_str(), -1, GroupMember::kGroup), 0);
-    ASSERT_EQ(chmod(path.c_str(), 0660), 0);
-    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
-    back_up();
-  }
-  {
-    const GroupMember second(1002);
-    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
-    back_up();
-    // He is killed just as a volume begins, before the others may open it.
-    const std::string next = add_index(ar.name, storage.Files().size());
-    watched.judge = [&](const FaultyDir::Call& call) {
-      const bool is_killed = call.name == next && call.op == "size";
-      return FaultyDir::Fate{.error = is_killed ? KIV_ERR_IO : KIV_ERR_OK};
+  using namespace std::string_literals;
+  const std::string list =  // user::rw- group::--- group:2001:rw- mask::rw- other::---
+      "\2\0\0\0\x01\0\6\0\xff\xff\xff\xff\x04\0\0\0\xff\xff\xff\xff\x08\0\6\0\xd1\x07\0\0"
+      "\x10\0\6\0\xff\xff\xff\xff\x20\0\0\0\xff\xff\xff\xff"s;
+  for (const bool by_list : {false, true}) {
+    SCOPED_TRACE(by_list);
+    const TestStorage storage;
+    const std::string folder = storage.Path("");
+    ASSERT_EQ(chown(folder.c_str(), 0, GroupMember::kGroup), 0);
+    ASSERT_EQ(chmod(folder.c_str(), 0770), 0);
+    FaultyDir watched(storage);
+    TestArchive ar;
+    ar.configure = SplitAt(1 << 20);
+    uint32_t slices = 0;
+    const auto back_up = [&] {
+      BackUp(ar, {{"file", Noise(3'000'000, ++slices)}});
+      EXPECT_EQ(ar.Close(), 0);
     };
-    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
-    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
-    Put(ar, "lost", Noise(3'000'000, 9));
-    EXPECT_LT(archive_commit(ar), 0);
-    ar.Abandon();
-    watched.judge = {};
-    struct stat left;
-    ASSERT_EQ(stat(storage.Path(next).c_str(), &left), 0);
-    EXPECT_EQ(std::pair(left.st_mode & 0777, left.st_size), std::pair(0600U, off_t{0}));
-  }
-  for (const uid_t user : {1001, 0, 1002}) {
-    SCOPED_TRACE(user);
-    const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
-    EmptyPageCache();
-    ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
-    ar.Reopen(AR_MODE_APPEND);
-    EXPECT_EQ(Validate(ar), 0);
-    back_up();
-  }
-  struct stat status;
-  for (const auto& [name, bytes] : storage.Files()) {
-    ASSERT_EQ(stat(storage.Path(name).c_str(), &status), 0);
-    EXPECT_EQ(std::pair(status.st_mode & 0777, status.st_gid),
-              std::pair(0660U, GroupMember::kGroup))
-        << name;
+    {
+      const GroupMember first(1001);
+      ASSERT_EQ(ar.Open(watched.get(), kCreate), 0);
+      Describe(ar, "shared");
+      ASSERT_EQ(ar.Close(), 0);
+      const std::string path = storage.Path(ar.name);
+      if (by_list) {
+        ASSERT_EQ(Platform::SetAttribute(path.c_str(), Platform::kAccessListName, list), 0);
+      } else {
+        ASSERT_EQ(chown(path.c_str(), -1, GroupMember::kGroup), 0);
+        ASSERT_EQ(chmod(path.c_str(), 0660), 0);
+      }
+      ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+      back_up();
+    }
+    std::string next;
+    {
+      const GroupMember second(1002);
+      ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+      back_up();
+      // He is killed just as a volume begins, before the others may open it.
+      next = add_index(ar.name, storage.Files().size());
+      watched.judge = [&](const FaultyDir::Call& call) {
+        const bool is_killed = call.name == next && call.op == "size";
+        return FaultyDir::Fate{.error = is_killed ? KIV_ERR_IO : KIV_ERR_OK};
+      };
+      ASSERT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), 0);
+      ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+      Put(ar, "lost", Noise(3'000'000, 9));
+      EXPECT_LT(archive_commit(ar), 0);
+      ar.Abandon();
+      watched.judge = {};
+    }
+    {
+      // It might as well be a copy that has just begun.
+      const GroupMember first(1001);
+      EXPECT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), AR_ERR_ACCESS);
+      EXPECT_EQ(ar.error.path, storage.Path(next));
+    }
+    std::filesystem::last_write_time(
+        storage.Path(next), std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+    for (const uid_t user : {1001, 0, 1002}) {
+      SCOPED_TRACE(user);
+      const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
+      EmptyPageCache();
+      ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
+      ar.Reopen(AR_MODE_APPEND);
+      EXPECT_EQ(Validate(ar), 0);
+      back_up();
+    }
+    struct stat status;
+    for (const auto& [name, bytes] : storage.Files()) {
+      ASSERT_EQ(stat(storage.Path(name).c_str(), &status), 0);
+      EXPECT_EQ(status.st_mode & 0777, 0660U) << name;
+      EXPECT_TRUE(by_list || status.st_gid == GroupMember::kGroup) << name;
+    }
   }
 }
 
