@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
 
 #include "libkiv_io/format.h"
 #include "libvornik/archive/testing/items.h"
@@ -140,6 +141,72 @@ CO_TEST(SliceRemoval, ALongerVersionMayNeedWhatAShorterOneHasCut) {
   ASSERT_EQ(archive_slice_finish(ar), 0);
   for (const uint32_t id : {1, 2}) ASSERT_EQ(archive_slice_rm(ar, id, nullptr), 0);
   EXPECT_EQ(Lines(Shown(ar)), Lines({{"moved", bytes}, {"short", bytes.substr(0, 10)}}));
+}
+
+// How a slice changes a file through one of its names.
+struct Change {
+  uint64_t cut;  // First to at most this length.
+  uint64_t offset;
+  std::string_view written;
+};
+
+void CarryOut(archive* ar, const std::string& name, const Change& change, std::string& bytes) {
+  bytes.resize(std::min(bytes.size(), change.cut));
+  const OpenItem item(ar, name);
+  {
+    const OpenStream stream(item, OpenStream::kWrite);
+    EXPECT_EQ(archive_stream_truncate(stream, bytes.size()), 0);
+    EXPECT_EQ(stream.Write(change.offset, change.written), 0);
+  }
+  EXPECT_EQ(archive_item_complete(item), 0);
+  if (change.written.empty()) return;
+  bytes.resize(std::max(bytes.size(), change.offset + change.written.size()));
+  bytes.replace(change.offset, change.written.size(), change.written);
+}
+
+// All histories of linked names that three slices change one after the other: a name that was left
+// alone still reads what its fellows have cut or written over. What a removal loses stays lost, so
+// the slice that remains tells.
+CO_TEST(SliceRemoval, NamesThatHavePartedLoseNothingInAnyOrder) {
+  constexpr Change kChanges[] = {{99, 0, ""}, {3, 0, ""}, {6, 0, ""}, {3, 5, "++"}, {99, 2, "!"}};
+  constexpr int kCount = std::size(kChanges);
+  const TestStorage storage;
+  std::map<uint32_t, Contents> shown;
+  TestArchive ar(storage);
+  for (uint32_t id = 1; id <= 4; ++id) {
+    ASSERT_EQ(archive_slice_create(ar, id == 1 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL), 0);
+    Contents& contents = shown[id] = shown[id - 1];
+    for (const std::string changed : {"aaa", "aab", "aba", "abb", "abc"}) {
+      for (int file = 0; file < kCount * kCount * kCount; ++file) {
+        const std::string path = changed + std::to_string(file);
+        if (id > 1) {
+          const int change[] = {file % kCount, file / kCount % kCount, file / kCount / kCount};
+          const std::string name = path + changed[id - 2];
+          CarryOut(ar, name, kChanges[change[id - 2]], contents[name]);
+          continue;
+        }
+        ASSERT_EQ(Put(ar, path + 'a', "123456"), 0);
+        Patch(ar, path + 'a', 6, "789");  // Is cut off as a whole.
+        contents[path + 'a'] = "123456789";
+        for (const char other : std::string_view("bc").substr(0, changed == "abc" ? 2 : 1)) {
+          ASSERT_EQ(archive_item_link(ar, path + other, path + 'a'), 0);
+          contents[path + other] = "123456789";
+        }
+      }
+    }
+    ASSERT_EQ(archive_slice_finish(ar), 0);
+  }
+  ASSERT_EQ(ar.Close(), 0);
+
+  std::string order = "1234";
+  do {
+    SCOPED_TRACE(order);
+    const TestStorage copy;
+    std::filesystem::copy(storage.Path(TestArchive::kName), copy.Path(TestArchive::kName));
+    TestArchive left(copy, AR_MODE_APPEND);
+    for (const int i : {0, 1, 2}) ASSERT_EQ(archive_slice_rm(left, order[i] - '0', nullptr), 0);
+    EXPECT_TRUE(Shown(left) == shown[order[3] - '0']);
+  } while (std::next_permutation(order.begin(), order.end()));
 }
 
 std::vector<uint32_t> VersionsOf(archive* ar, const std::string& name) {

@@ -86,10 +86,11 @@ std::vector<stream_version> versions_of(const ar_stream_info& stream,
 
 // 1 if a version that is later than `versions[next]`, and longer, reads the extent beyond that
 // one's size. Each of them hides what the ones before it hide, and so is only asked about further
-// bytes.
+// bytes. None is asked that ends before the extent: there may be hundreds, of a log that grows
+// again.
 int is_read_later(archive* ar, std::span<const stream_version> versions, std::size_t next,
                   const dmap_ext& extent) {
-  uint64_t looked_up_to = versions[next].size;
+  uint64_t looked_up_to = std::max(versions[next].size, extent.offset);
   while (next-- > 0 && looked_up_to < extent.end()) {
     const auto [slice_id, size] = versions[next];
     if (size <= looked_up_to) continue;
