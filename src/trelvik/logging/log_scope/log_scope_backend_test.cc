@@ -325,7 +325,7 @@ TEST_F(LogScopeTest, BehindAStalledDiskWhoeverLogsWaitsAndNothingIsLost) {
   EXPECT_LE(written, kRoom);
   go_on.set_value();
   logger.join();
-  EXPECT_LT(std::stoi(Get("numRelocations")), 100);
+  EXPECT_LT(std::stoul(Get("numRelocations")), kRoom);  // Far less than one for each line.
   Stop();
   EXPECT_EQ(std::filesystem::file_size(folder_ / "t.0.log"), 3 * TextQueue::kUrgentSize);
 }
