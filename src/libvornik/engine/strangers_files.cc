@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <optional>
 #include <utility>
 
 #include "libkiv_io/clock.h"
@@ -18,8 +19,9 @@ namespace {
 constexpr uint32_t kEverybodyWrites = 0002;
 constexpr uint32_t kOthersWrite = 0022;
 constexpr uint32_t kEverybodyReads = 0004;
+constexpr uint32_t kAnybody = UINT32_MAX;
 constexpr int kAttempts = 10;
-constexpr const char* kDoubtfulLink = "It is a link that another user may have laid";
+constexpr const char* kLaidLink = "It is a link that another user may have laid";
 
 int refuse(const ar_io* io, const std::string& name, const char* why, ar_error* error) {
   const std::string path = ar_io_path_of(io, name);
@@ -55,80 +57,64 @@ bool is_owner_of_new_files(const ar_io* io, uint32_t owner) {
 
 bool everybody_writes(const kiv_stat& folder) { return (folder.mode & kEverybodyWrites) != 0; }
 
-// Whether it may lead anywhere, also to a file that is yet to be made. A known volume may have been
-// moved to another disk by anybody who shares the archive.
-bool may_follow(const ar_io* io, const kiv_stat& folder, const kiv_stat& link, bool is_known) {
-  if (geteuid() != 0) {
-    return is_known || link.owner == geteuid() || link.owner == folder.owner || link.owner == 0;
-  }
-  return !everybody_writes(folder) && link.owner == folder.owner &&
-         is_owner_of_new_files(io, link.owner);
-}
+bool files_have_numbers(const ar_io* io) { return (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0; }
 
-// Asks the open file: whoever may rename it can put his own under its name for a moment.
-bool stat_first(ar_io* io, kiv_stat* status) {
-  ar_io_file* first = vol_first(io)->file;
-  return first != nullptr && first->ops.stat && first->ops.stat(first, status, nullptr) >= 0;
-}
-
-// Whether root may use the file that another link leads to: its user could as well have put a file
-// of his own there. A link of root's may have been moved, so its owner says nothing.
-bool is_of_the_same_user(const ar_io* io, const kiv_stat& folder, const kiv_stat& link,
-                         const kiv_stat& file) {
-  if (geteuid() != 0) return false;
-  if (!is_owner_of_new_files(io, link.owner)) return file.owner == link.owner;
-  return !everybody_writes(folder) && file.owner == folder.owner;
-}
-
-bool is_owner_of_first(ar_io* io, uint32_t owner) {
+// For a later volume. Asks the open file: whoever may rename it can put his own under its name for
+// a moment.
+std::optional<kiv_stat> stat_first(ar_io* io, const ar_vol& vol) {
+  ar_io_file* file = vol.index != 0 ? vol_first(io)->file : nullptr;
   kiv_stat first;
-  return stat_first(io, &first) && first.owner == owner;
+  if (file == nullptr || !file->ops.stat || file->ops.stat(file, &first, nullptr) < 0) return {};
+  return first;
 }
 
-// Root may have moved a later volume of its own to another disk. Another user may as well have
-// moved a link of root's there, so the file has to begin like a volume too.
-bool may_be_moved_by_root(ar_io* io, const kiv_stat& link, const kiv_stat& file) {
-  return link.owner == 0 && file.owner == 0 && is_owner_of_first(io, 0);
+// The other user who may have laid the link, if any.
+std::optional<uint32_t> find_suspect(const ar_io* io, const kiv_stat& folder,
+                                     const kiv_stat& link) {
+  if (geteuid() != 0) {
+    if (link.owner == geteuid() || link.owner == folder.owner || link.owner == 0) return {};
+    return link.owner;
+  }
+  if (!is_owner_of_new_files(io, link.owner)) return link.owner;
+  // Whoever may write the folder may have moved a link of root's there.
+  if (everybody_writes(folder)) return kAnybody;
+  if (link.owner != folder.owner) return folder.owner;
+  return {};
 }
 
-bool is_trusted_as_first(const ar_io* io, const kiv_stat& file) {
-  kiv_stat folder;
-  return stat_named(io, "", 0, &folder) < 0 || !everybody_writes(folder) ||
-         file.owner == folder.owner || is_owner_of_new_files(io, file.owner);
+// Whether a known volume may have been moved to another disk. Whoever shares the archive may do so,
+// but only root leads root to a file of root's.
+bool may_be_moved(ar_io* io, const ar_vol& vol, const kiv_stat& link, const kiv_stat& status,
+                  ar_io_file* file) {
+  const auto first = stat_first(io, vol);
+  const bool is_all_roots = first && first->owner == link.owner && status.owner == link.owner;
+  return (geteuid() != 0 || is_all_roots) && vol_begins_like_one(file, vol.index, nullptr) > 0;
 }
 
-// Whoever owns a later volume reads what is written there from now on. He gains nothing by it if he
-// may use the first one anyway, and has not put it there if he may not write the folder. An empty
-// one is what a crash has left: it is removed, and made anew.
-bool is_trusted_as_later(ar_io* io, const kiv_stat& file) {
-  kiv_stat first, folder;
-  if (file.size == 0 || !stat_first(io, &first) || file.owner == first.owner) return true;
-  if ((first.mode & (kOthersWrite | kEverybodyReads)) != 0) return true;
-  const bool is_closed_to_others = stat_named(io, "", 0, &folder) >= 0 &&
-                                   (folder.owner == 0 || folder.owner == geteuid()) &&
-                                   (folder.mode & kOthersWrite) == 0;
-  return is_closed_to_others || is_owner_of_new_files(io, file.owner);
+// Whether a volume that has bytes may be another user's, who then reads what we write there.
+bool may_be_anothers(const ar_vol& vol, const kiv_stat& folder,
+                     const std::optional<kiv_stat>& first, const kiv_stat& file) {
+  if (vol.index == 0) return !everybody_writes(folder) || file.owner == folder.owner;
+  const bool may_use_first = !first || (first->mode & (kOthersWrite | kEverybodyReads)) != 0;
+  const bool cannot_lay_it =
+      (folder.owner == 0 || folder.owner == geteuid()) && (folder.mode & kOthersWrite) == 0;
+  return may_use_first || cannot_lay_it;
 }
 
 // What makes the open file unfit to be written, or null.
-const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& file, bool may_be_made) {
-  constexpr const char* kOthers = "Another user has made it";
-  if ((may_be_made || vol.index == 0) && (vol.is_new || file.size == 0)) {
-    if (file.names > 1) return "It has other names";
-    const bool is_own = (vol.index != 0 && is_owner_of_first(io, file.owner)) ||
-                        is_owner_of_new_files(io, file.owner);
-    return is_own ? nullptr : kOthers;
-  }
-  if (vol.index == 0) {
-    return is_trusted_as_first(io, file)
-               ? nullptr
-               : "It is another user's, in a folder that everybody may write";
-  }
-  // What was swapped since the volume was closed is found out by its number, as a change.
-  const bool has_number =
-      (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0 && vol.closed && vol.closed->inode != 0;
-  const bool may_be_swapped = has_number && vol.closed->owner != file.owner;
-  return may_be_swapped || is_trusted_as_later(io, file) ? nullptr : kOthers;
+const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& folder, const kiv_stat& file,
+                       bool is_known) {
+  const bool is_empty = vol.is_new || file.size == 0;
+  const bool is_swapped = files_have_numbers(io) && vol.closed && vol.closed->inode != 0 &&
+                          vol.closed->owner != file.owner;
+  // Neither is written: the one is removed, and made anew, the other found out as a change.
+  if (is_known && (is_empty || is_swapped)) return nullptr;
+  if (is_empty && file.names > 1) return "It has other names";
+  const auto first = stat_first(io, vol);
+  const bool is_fit = (first && file.owner == first->owner) ||
+                      (!is_empty && may_be_anothers(vol, folder, first, file)) ||
+                      is_owner_of_new_files(io, file.owner);
+  return is_fit ? nullptr : "Another user has made it";
 }
 
 int give_up(ar_io_file** file, int result) {
@@ -140,42 +126,32 @@ int give_up(ar_io_file** file, int result) {
 // Gives -KIV_ERR_EXISTS if the name leads to something else now, or is free.
 int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const kiv_stat& entry,
                   uint32_t flags, ar_io_file** file, ar_error* error) {
+  const bool makes = (flags & KIV_O_CREAT) != 0;
   const bool is_link = (entry.mode & KIV_S_IFMT) == KIV_S_IFLNK;
-  kiv_stat folder, target;
-  if (is_link && stat_named(io, "", 0, &folder) < 0) return refuse(io, name, kDoubtfulLink, error);
-  const bool may_be_made = (flags & KIV_O_CREAT) != 0;
-  const bool is_known = !may_be_made && vol.index != 0;
-  const bool is_doubtful = is_link && !may_follow(io, folder, entry, is_known);
-  const auto may_be_roots = [&](const kiv_stat& found) {
-    return is_doubtful && is_known && may_be_moved_by_root(io, entry, found);
-  };
-  const auto misleads = [&](const kiv_stat& found) {
-    return is_doubtful && !may_be_roots(found) && !is_of_the_same_user(io, folder, entry, found);
-  };
-  if (is_doubtful && (stat_named(io, name, 0, &target) < 0 ? may_be_made : misleads(target))) {
-    return refuse(io, name, kDoubtfulLink, error);
-  }
+  // One of the later volumes that the archive has already.
+  const bool is_known = !makes && !vol.is_new && vol.index != 0;
+  kiv_stat folder, status;
+  if (stat_named(io, "", 0, &folder) < 0) folder.mode = kEverybodyWrites;
+  const auto suspect = is_link ? find_suspect(io, folder, entry) : std::nullopt;
   // A volume may be made behind a link of our own, on another disk.
-  if (!is_link || is_doubtful) flags &= ~KIV_O_CREAT;
+  if (!is_link || suspect) flags &= ~KIV_O_CREAT;
   const int opened = io->dir->ops.open_file(io->dir, name, flags, file, error);
-  const bool may_be_left = may_be_made && vol.index != 0 && ar_slot_error(opened) == AR_ERR_ACCESS;
-  if (may_be_left && ar_is_left_unused(io, name) &&
-      io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) {
+  if (opened == -KIV_ERR_NOT_FOUND && makes && suspect) return refuse(io, name, kLaidLink, error);
+  if (makes && vol.index != 0 && ar_slot_error(opened) == AR_ERR_ACCESS &&
+      ar_is_left_unused(io, name) && io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) {
     return -KIV_ERR_EXISTS;
   }
-  kiv_stat status;
   if (opened < 0 || !(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0) {
     return opened;
   }
-  const bool has_numbers = (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0;
-  if (!is_link && has_numbers &&
+  if (!is_link && files_have_numbers(io) &&
       std::pair(status.device, status.inode) != std::pair(entry.device, entry.inode)) {
     return give_up(file, -KIV_ERR_EXISTS);
   }
-  const bool is_led_astray =
-      misleads(status) ||
-      (may_be_roots(status) && vol_begins_like_one(*file, vol.index, nullptr) <= 0);
-  const char* fault = is_led_astray ? kDoubtfulLink : find_fault(io, vol, status, may_be_made);
+  // He could as well have put a file of his own here.
+  const bool may_follow = !suspect || status.owner == *suspect ||
+                          (is_known && may_be_moved(io, vol, entry, status, *file));
+  const char* fault = may_follow ? find_fault(io, vol, folder, status, is_known) : kLaidLink;
   return fault == nullptr ? opened : give_up(file, refuse(io, name, fault, error));
 }
 
@@ -193,38 +169,35 @@ int ar_open_own_file(ar_io* io, const ar_vol& vol, const std::string& name, uint
                      ar_io_file** file, ar_error* error) {
   const bool others_reach_it = (io->features & AR_IO_LOCAL) != 0 && io->dir->ops.stat != nullptr;
   if (!others_reach_it) return io->dir->ops.open_file(io->dir, name, flags, file, error);
+  const bool makes = (flags & KIV_O_CREAT) != 0;
   // The name may be taken, or be free again, by the time that we open it.
-  int result = 0;
-  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+  for (int attempt = 1;; ++attempt) {
     ar_error details;
     kiv_stat entry;
     const bool exists = stat_named(io, name, KIV_STAT_NOFOLLOW, &entry) >= 0;
-    const bool makes = (flags & KIV_O_CREAT) != 0;
-    if (exists) {
-      result = open_existing(io, vol, name, entry, flags, file, &details);
-    } else {
-      const uint32_t exclusively = makes ? KIV_O_EXCL : 0;
-      result = io->dir->ops.open_file(io->dir, name, flags | exclusively, file, &details);
-      if (result >= 0 && !makes) result = give_up(file, -KIV_ERR_EXISTS);
-    }
+    const uint32_t exclusively = makes ? KIV_O_EXCL : 0;
+    int result = exists
+                     ? open_existing(io, vol, name, entry, flags, file, &details)
+                     : io->dir->ops.open_file(io->dir, name, flags | exclusively, file, &details);
+    if (!exists && !makes && result >= 0) result = give_up(file, -KIV_ERR_EXISTS);
     const bool has_gone = exists && makes && result == -KIV_ERR_NOT_FOUND;
-    if ((has_gone || result == -KIV_ERR_EXISTS) && attempt + 1 < kAttempts) continue;
+    if ((has_gone || result == -KIV_ERR_EXISTS) && attempt < kAttempts) continue;
     ar_error_test_and_set(error, &details);
-    break;
+    return result;
   }
-  return result;
 }
 
 int ar_open_to_read(ar_io* io, const ar_vol& vol, const std::string& name, ar_io_file** file,
                     ar_error* error) {
   const int opened = io->dir->ops.open_file(io->dir, name, KIV_O_RDONLY, file, error);
   const bool has_links = (io->features & (AR_IO_LOCAL | AR_IO_OBJECT_STORAGE)) == AR_IO_LOCAL;
-  const bool may_mislead = opened >= 0 && vol.index != 0 && geteuid() == 0 && has_links;
+  if (opened < 0 || vol.index == 0 || geteuid() != 0 || !has_links) return opened;
+  const auto first = stat_first(io, vol);
   kiv_stat status, entry;
-  if (!may_mislead || !(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0 ||
-      is_owner_of_first(io, status.owner) || stat_named(io, name, KIV_STAT_NOFOLLOW, &entry) < 0 ||
-      status.owner == entry.owner) {
+  if (!(*file)->ops.stat || (*file)->ops.stat(*file, &status, nullptr) < 0 ||
+      (first && status.owner == first->owner) ||
+      stat_named(io, name, KIV_STAT_NOFOLLOW, &entry) < 0 || status.owner == entry.owner) {
     return opened;
   }
-  return give_up(file, refuse(io, name, kDoubtfulLink, error));
+  return give_up(file, refuse(io, name, kLaidLink, error));
 }

@@ -677,4 +677,39 @@ CO_TEST(ArchiveOpen, TheUsersOfAGroupWriteAnArchiveInTurn) {
   }
 }
 
+// Whoever shares an archive may move its volumes to another disk, but a link to any other file
+// leads nobody there.
+CO_TEST(ArchiveOpen, AMovedVolumeLeadsNoUserToAnotherFileOfHis) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs two users";
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  const Contents contents = {{"file", Noise(3'000'000)}};
+  BackUp(ar, contents);
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string volume = storage.Path(add_index(ar.name, 1)), moved = storage.Path("moved");
+  std::filesystem::rename(volume, moved);
+  for (const auto& [name, bytes] : storage.Files()) {
+    ASSERT_EQ(chown(storage.Path(name).c_str(), 1001, 1001), 0);
+  }
+  std::filesystem::create_symlink("moved", volume);
+  ASSERT_EQ(lchown(volume.c_str(), 1002, 1002), 0);
+  ASSERT_EQ(chown(storage.Path("").c_str(), 0, GroupMember::kGroup), 0);
+  ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
+
+  const GroupMember owner(1001);
+  ASSERT_EQ(ar.Open(storage, AR_MODE_REWRITE), 0);
+  EXPECT_TRUE(Shown(ar) == contents);
+  BackUp(ar, {{"new", Noise(500'000, 1)}});
+  ASSERT_EQ(ar.Close(), 0);
+
+  const std::string other(2'000'000, 'x');
+  WriteFile(moved, other);
+  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+    archive_slice_rm(ar, 1, nullptr);
+    archive_punch_holes(ar);
+    ar.Abandon();
+  }
+  EXPECT_TRUE(TestSupport::ReadFile(moved) == other);
+}
+
 }  // namespace
