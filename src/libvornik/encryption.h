@@ -59,7 +59,8 @@ TRELVIK_EXPORT int archive_encr_set_pub_keys(archive* ar, const char* pem);
 // key 1 is not stored for it. `passphrase` may be null.
 TRELVIK_EXPORT int archive_encr_use_priv_key(archive* ar, const char* pem, const char* passphrase);
 // Makes a new key for the data written from now on and stores it for each public key of the text;
-// no password opens it. Each of them must hold the key before it (AR_ERR_PASSWORD_REQUIRED).
+// no password opens it. Each of them must hold the key before it (AR_ERR_PASSWORD_REQUIRED), so one
+// that was left out once cannot join again.
 // Further calls on this archive object store the same new key for further public keys.
 //
 // Whoever can write to the storage can store a data key of his own for a public key that he knows,
