@@ -551,6 +551,19 @@ CO_TEST(ArchiveOpen, AnEmptyFileOfAnotherUserBehindTheLastVolumeStopsNoBackup) {
   EXPECT_EQ(std::filesystem::file_size(his), 0U);
 }
 
+// In the place to which a link for a volume leads.
+void ExpectAnotherFileStaysAsItIs(TestArchive& ar, const TestStorage& storage,
+                                  const std::string& place) {
+  const std::string other(2'000'000, 'x');
+  WriteFile(place, other);
+  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+    archive_slice_rm(ar, 1, nullptr);
+    archive_punch_holes(ar);
+    ar.Abandon();
+  }
+  EXPECT_TRUE(TestSupport::ReadFile(place) == other);
+}
+
 // The user could have put a link of root's there that leads to another file of root's.
 CO_TEST(ArchiveOpen, RootMovesAVolumeOfItsOwnOutOfAUsersFolder) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a folder of another user";
@@ -569,15 +582,7 @@ CO_TEST(ArchiveOpen, RootMovesAVolumeOfItsOwnOutOfAUsersFolder) {
   }
   BackUp(ar, {{"new", Noise(500'000, 1)}});
   ASSERT_EQ(ar.Close(), 0);
-
-  const std::string other(2'000'000, 'x');
-  WriteFile(moved, other);
-  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
-    archive_slice_rm(ar, 1, nullptr);
-    archive_punch_holes(ar);
-    ar.Abandon();
-  }
-  EXPECT_TRUE(TestSupport::ReadFile(moved) == other);
+  ExpectAnotherFileStaysAsItIs(ar, storage, moved);
 }
 
 // Becomes a member of a group, until this goes.
@@ -701,15 +706,7 @@ CO_TEST(ArchiveOpen, AMovedVolumeLeadsNoUserToAnotherFileOfHis) {
   EXPECT_TRUE(Shown(ar) == contents);
   BackUp(ar, {{"new", Noise(500'000, 1)}});
   ASSERT_EQ(ar.Close(), 0);
-
-  const std::string other(2'000'000, 'x');
-  WriteFile(moved, other);
-  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
-    archive_slice_rm(ar, 1, nullptr);
-    archive_punch_holes(ar);
-    ar.Abandon();
-  }
-  EXPECT_TRUE(TestSupport::ReadFile(moved) == other);
+  ExpectAnotherFileStaysAsItIs(ar, storage, moved);
 }
 
 }  // namespace
