@@ -712,4 +712,49 @@ CO_TEST(ArchiveOpen, AMovedVolumeLeadsNoUserToAnotherFileOfHis) {
   EXPECT_TRUE(TestSupport::ReadFile(moved) == other);
 }
 
+// Whoever shares a folder with root can move a link of root's there, or link a file that he may read.
+CO_TEST(ArchiveOpen, RootWritesNoOtherFileInAFolderThatAGroupShares) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a folder that others may write";
+  const struct {
+    bool by_link;
+    size_t size;
+  } cases[] = {{true, 2'000'000}, {false, 2'000'000}, {false, 0}};
+  for (const auto& [by_link, size] : cases) {
+    SCOPED_TRACE(std::to_string(by_link) + ' ' + std::to_string(size));
+    const TestStorage storage;
+    ASSERT_EQ(chown(storage.Path("").c_str(), 0, GroupMember::kGroup), 0);
+    ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
+    TestArchive ar(storage, AR_MODE_REWRITE | AR_OPEN_CREATE, SplitAt(1 << 20));
+    BackUp(ar, {{"file", Noise(3'000'000)}});
+    BackUp(ar, {{"next", Noise(500'000, 1)}});
+    ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    ASSERT_EQ(ar.Close(), 0);
+    const std::string volume = storage.Path(add_index(ar.name, 1)), other = storage.Path("other");
+    const std::string bytes(size, 'x');
+    WriteFile(other, bytes);
+    std::filesystem::remove(volume);
+    if (by_link) {
+      std::filesystem::create_symlink("other", volume);
+    } else {
+      std::filesystem::create_hard_link(other, volume);
+    }
+    EmptyPageCache();
+    if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+      archive_slice_create(ar, AR_SLICE_FULL);
+      Put(ar, "new", Noise(2'000'000, 2));
+      EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
+      ar.Abandon();
+    }
+    EXPECT_TRUE(TestSupport::ReadFile(other) == bytes);
+  }
+
+  // Nor does it make one, wherever the link leads.
+  const TestStorage storage;
+  ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
+  std::filesystem::create_symlink("made", storage.Path(TestArchive::kName));
+  TestArchive ar;
+  EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_ACCESS);
+  EXPECT_FALSE(std::filesystem::exists(storage.Path("made")));
+}
+
 }  // namespace
