@@ -119,6 +119,15 @@ const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& folder, con
   return is_fit ? nullptr : "Another user has made it";
 }
 
+// Whether a file that has bytes may be that of a known volume.
+bool may_be_its_file(const ar_io* io, const ar_vol& vol, ar_io_file* file) {
+  if (vol_begins_like_one(file, vol.index, nullptr) <= 0) return false;
+  // Until the last commit was read, volumes are only looked into.
+  const ar_vol_uuid& uuid = io->file_index->known.uuid;
+  if (!vol.closed || uuid == ar_vol_uuid{}) return true;
+  return vol_find_writer(file, vol.index, uuid, nullptr) != kAnother;
+}
+
 int give_up(ar_io_file** file, int result) {
   ar_io_file* unfit = std::exchange(*file, nullptr);
   unfit->ops.close(unfit, nullptr);
@@ -160,7 +169,7 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   const char* fault = may_follow ? find_fault(io, vol, folder, status, is_known) : kLaidLink;
   // Under a known volume's name others can put another file of ours, which they may read.
   if (fault == nullptr && is_known && status.size != 0 && (is_link || !only_we_write(folder)) &&
-      vol_begins_like_one(*file, vol.index, nullptr) <= 0) {
+      !may_be_its_file(io, vol, *file)) {
     fault = "Another file has taken the place of the volume";
   }
   return fault == nullptr ? opened : give_up(file, refuse(io, name, fault, error));

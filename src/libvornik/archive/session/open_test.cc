@@ -712,15 +712,26 @@ CO_TEST(ArchiveOpen, AMovedVolumeLeadsNoUserToAnotherFileOfHis) {
   EXPECT_TRUE(TestSupport::ReadFile(moved) == other);
 }
 
+std::string AnothersVolume() {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  for (int slice = 0; slice < 8; ++slice) BackUp(ar, {{"another", Noise(300'000, slice)}});
+  EXPECT_EQ(ar.Close(), 0);
+  return TestSupport::ReadFile(storage.Path(add_index(ar.name, 1)));
+}
+
 // Whoever shares a folder with root can move a link of root's there, or link a file that he may read.
 CO_TEST(ArchiveOpen, RootWritesNoOtherFileInAFolderThatAGroupShares) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a folder that others may write";
   const struct {
     bool by_link;
-    size_t size;
-  } cases[] = {{true, 2'000'000}, {false, 2'000'000}, {false, 0}};
-  for (const auto& [by_link, size] : cases) {
-    SCOPED_TRACE(std::to_string(by_link) + ' ' + std::to_string(size));
+    std::string bytes;
+  } cases[] = {{true, std::string(2'000'000, 'x')},
+               {false, std::string(2'000'000, 'x')},
+               {false, ""},
+               {false, AnothersVolume()}};
+  for (const auto& [by_link, bytes] : cases) {
+    SCOPED_TRACE(std::to_string(by_link) + ' ' + std::to_string(bytes.size()));
     const TestStorage storage;
     ASSERT_EQ(chown(storage.Path("").c_str(), 0, GroupMember::kGroup), 0);
     ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
@@ -730,7 +741,6 @@ CO_TEST(ArchiveOpen, RootWritesNoOtherFileInAFolderThatAGroupShares) {
     ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
     ASSERT_EQ(ar.Close(), 0);
     const std::string volume = storage.Path(add_index(ar.name, 1)), other = storage.Path("other");
-    const std::string bytes(size, 'x');
     WriteFile(other, bytes);
     std::filesystem::remove(volume);
     if (by_link) {
