@@ -767,4 +767,36 @@ CO_TEST(ArchiveOpen, RootWritesNoOtherFileInAFolderThatAGroupShares) {
   EXPECT_FALSE(std::filesystem::exists(storage.Path("made")));
 }
 
+// Another archive has the name for a moment, just as the first volume is opened.
+CO_TEST(ArchiveOpen, TheOpenFirstVolumeTellsWhichVolumesFollow) {
+  const TestStorage storage, others;
+  for (const TestStorage* each : {&storage, &others}) {
+    TestArchive ar(*each, kCreate, SplitAt(1 << 20));
+    for (int slice = 0; slice < 8; ++slice) BackUp(ar, {{"file", Noise(300'000, slice)}});
+    ASSERT_EQ(ar.Close(), 0);
+  }
+  const std::string first = storage.Path(TestArchive::kName), away = storage.Path("away");
+  std::filesystem::rename(first, away);
+  std::filesystem::copy_file(others.Path(TestArchive::kName), first);
+  FaultyDir watched(storage);
+  bool is_open = false;
+  watched.judge = [&](const FaultyDir::Call& call) {
+    is_open |= call.name == TestArchive::kName && call.op == "lock";
+    if (is_open && call.op == "list" && std::filesystem::exists(away)) {
+      std::filesystem::rename(first, storage.Path("laid"));
+      std::filesystem::rename(away, first);
+    }
+    return FaultyDir::Fate{};
+  };
+  TestArchive ar;
+  EmptyPageCache();
+  if (ar.Open(watched.get(), AR_MODE_REWRITE) == 0) {
+    EXPECT_LT(archive_get_slice_cnt(ar), 8U) << "It is made of two archives.";
+    ar.Abandon();
+  }
+  ASSERT_FALSE(std::filesystem::exists(away));
+  ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+  EXPECT_TRUE(Shown(ar) == (Contents{{"file", Noise(300'000, 7)}}));
+}
+
 }  // namespace
