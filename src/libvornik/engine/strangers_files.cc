@@ -57,6 +57,11 @@ bool is_owner_of_new_files(const ar_io* io, uint32_t owner) {
 
 bool everybody_writes(const kiv_stat& folder) { return (folder.mode & kEverybodyWrites) != 0; }
 
+// We and root.
+bool only_we_write(const kiv_stat& folder) {
+  return (folder.owner == 0 || folder.owner == geteuid()) && (folder.mode & kOthersWrite) == 0;
+}
+
 bool files_have_numbers(const ar_io* io) { return (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0; }
 
 // For a later volume. Asks the open file: whoever may rename it can put his own under its name for
@@ -84,11 +89,9 @@ std::optional<uint32_t> find_suspect(const ar_io* io, const kiv_stat& folder,
 
 // Whether a known volume may have been moved to another disk. Whoever shares the archive may do so,
 // but only root leads root to a file of root's.
-bool may_be_moved(ar_io* io, const ar_vol& vol, const kiv_stat& link, const kiv_stat& status,
-                  ar_io_file* file) {
+bool may_be_moved(ar_io* io, const ar_vol& vol, const kiv_stat& link, const kiv_stat& status) {
   const auto first = stat_first(io, vol);
-  const bool is_all_roots = first && first->owner == link.owner && status.owner == link.owner;
-  return (geteuid() != 0 || is_all_roots) && vol_begins_like_one(file, vol.index, nullptr) > 0;
+  return geteuid() != 0 || (first && first->owner == link.owner && status.owner == link.owner);
 }
 
 // Whether a volume that has bytes may be another user's, who then reads what we write there.
@@ -96,9 +99,7 @@ bool may_be_anothers(const ar_vol& vol, const kiv_stat& folder,
                      const std::optional<kiv_stat>& first, const kiv_stat& file) {
   if (vol.index == 0) return !everybody_writes(folder) || file.owner == folder.owner;
   const bool may_use_first = !first || (first->mode & (kOthersWrite | kEverybodyReads)) != 0;
-  const bool cannot_lay_it =
-      (folder.owner == 0 || folder.owner == geteuid()) && (folder.mode & kOthersWrite) == 0;
-  return may_use_first || cannot_lay_it;
+  return may_use_first || only_we_write(folder);
 }
 
 // What makes the open file unfit to be written, or null.
@@ -107,14 +108,24 @@ const char* find_fault(ar_io* io, const ar_vol& vol, const kiv_stat& folder, con
   const bool is_empty = vol.is_new || file.size == 0;
   const bool is_swapped = files_have_numbers(io) && vol.closed && vol.closed->inode != 0 &&
                           vol.closed->owner != file.owner;
-  // Neither is written: the one is removed, and made anew, the other found out as a change.
-  if (is_known && (is_empty || is_swapped)) return nullptr;
+  // Neither is written: the one was only looked into, since no commit tells of it, and is removed
+  // and made anew. The other is found out as a change.
+  if (is_known && ((is_empty && !vol.closed) || is_swapped)) return nullptr;
   if (is_empty && file.names > 1) return "It has other names";
   const auto first = stat_first(io, vol);
   const bool is_fit = (first && file.owner == first->owner) ||
                       (!is_empty && may_be_anothers(vol, folder, first, file)) ||
                       is_owner_of_new_files(io, file.owner);
   return is_fit ? nullptr : "Another user has made it";
+}
+
+// Whether a file that has bytes may be that of a known volume.
+bool may_be_its_file(const ar_io* io, const ar_vol& vol, ar_io_file* file) {
+  if (vol_begins_like_one(file, vol.index, nullptr) <= 0) return false;
+  // Until the last commit was read, volumes are only looked into.
+  const ar_vol_uuid& uuid = io->file_index->known.uuid;
+  if (!vol.closed || uuid == ar_vol_uuid{}) return true;
+  return vol_find_writer(file, vol.index, uuid, nullptr) != kAnother;
 }
 
 int give_up(ar_io_file** file, int result) {
@@ -133,10 +144,14 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
   kiv_stat folder, status;
   if (stat_named(io, "", 0, &folder) < 0) folder.mode = kEverybodyWrites;
   const auto suspect = is_link ? find_suspect(io, folder, entry) : std::nullopt;
-  // A volume may be made behind a link of our own, on another disk.
-  if (!is_link || suspect) flags &= ~KIV_O_CREAT;
+  // A volume may be made behind a link of our own, on another disk. But where others may write the
+  // folder, another link can have taken its place by now, and root can make a file anywhere.
+  const bool may_make = is_link && !suspect && (geteuid() != 0 || only_we_write(folder));
+  if (!may_make) flags &= ~KIV_O_CREAT;
   const int opened = io->dir->ops.open_file(io->dir, name, flags, file, error);
-  if (opened == -KIV_ERR_NOT_FOUND && makes && suspect) return refuse(io, name, kLaidLink, error);
+  if (opened == -KIV_ERR_NOT_FOUND && makes && is_link && !may_make) {
+    return refuse(io, name, kLaidLink, error);
+  }
   if (makes && vol.index != 0 && ar_slot_error(opened) == AR_ERR_ACCESS &&
       ar_is_left_unused(io, name) && io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) {
     return -KIV_ERR_EXISTS;
@@ -149,9 +164,14 @@ int open_existing(ar_io* io, const ar_vol& vol, const std::string& name, const k
     return give_up(file, -KIV_ERR_EXISTS);
   }
   // He could as well have put a file of his own here.
-  const bool may_follow = !suspect || status.owner == *suspect ||
-                          (is_known && may_be_moved(io, vol, entry, status, *file));
+  const bool may_follow =
+      !suspect || status.owner == *suspect || (is_known && may_be_moved(io, vol, entry, status));
   const char* fault = may_follow ? find_fault(io, vol, folder, status, is_known) : kLaidLink;
+  // Under a known volume's name others can put another file of ours, which they may read.
+  if (fault == nullptr && is_known && status.size != 0 && (is_link || !only_we_write(folder)) &&
+      !may_be_its_file(io, vol, *file)) {
+    fault = "Another file has taken the place of the volume";
+  }
   return fault == nullptr ? opened : give_up(file, refuse(io, name, fault, error));
 }
 

@@ -4,7 +4,8 @@
 //   that there;
 // - a file that we fill is ours, or the owner's of the first volume, and has no other name;
 // - a file that has bytes may be another user's if that is his archive, or he may use it anyway, or
-//   cannot have laid the file.
+//   cannot have laid the file;
+// - a later volume that the archive has already is no other file of ours, which he may read.
 #pragma once
 
 #include <cstdint>

@@ -108,6 +108,9 @@ enum verdict {
 };
 
 std::optional<ar_vol_uuid> read_uuid(ar_io* io) {
+  // Another user may have put an archive of his own under the name since we have opened ours.
+  const ar_vol* first = vol_by_index(io, 0);
+  if (first != nullptr && first->file != nullptr) return vol_read_uuid(first->file);
   std::optional<ar_vol_uuid> uuid;
   look_into(io, 0, nullptr, [&](auto* file) {
     uuid = vol_read_uuid(file);

@@ -709,4 +709,91 @@ CO_TEST(ArchiveOpen, AMovedVolumeLeadsNoUserToAnotherFileOfHis) {
   ExpectAnotherFileStaysAsItIs(ar, storage, moved);
 }
 
+std::string AnothersVolume() {
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  for (int slice = 0; slice < 8; ++slice) BackUp(ar, {{"another", Noise(300'000, slice)}});
+  EXPECT_EQ(ar.Close(), 0);
+  return TestSupport::ReadFile(storage.Path(add_index(ar.name, 1)));
+}
+
+// Whoever shares a folder with root can move a link of root's there, or link a file that he may read.
+CO_TEST(ArchiveOpen, RootWritesNoOtherFileInAFolderThatAGroupShares) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a folder that others may write";
+  const struct {
+    bool by_link;
+    std::string bytes;
+  } cases[] = {{true, std::string(2'000'000, 'x')},
+               {false, std::string(2'000'000, 'x')},
+               {false, ""},
+               {false, AnothersVolume()}};
+  for (const auto& [by_link, bytes] : cases) {
+    SCOPED_TRACE(std::to_string(by_link) + ' ' + std::to_string(bytes.size()));
+    const TestStorage storage;
+    ASSERT_EQ(chown(storage.Path("").c_str(), 0, GroupMember::kGroup), 0);
+    ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
+    TestArchive ar(storage, AR_MODE_REWRITE | AR_OPEN_CREATE, SplitAt(1 << 20));
+    BackUp(ar, {{"file", Noise(3'000'000)}});
+    BackUp(ar, {{"next", Noise(500'000, 1)}});
+    ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    ASSERT_EQ(ar.Close(), 0);
+    const std::string volume = storage.Path(add_index(ar.name, 1)), other = storage.Path("other");
+    WriteFile(other, bytes);
+    std::filesystem::remove(volume);
+    if (by_link) {
+      std::filesystem::create_symlink("other", volume);
+    } else {
+      std::filesystem::create_hard_link(other, volume);
+    }
+    EmptyPageCache();
+    if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+      archive_slice_create(ar, AR_SLICE_FULL);
+      Put(ar, "new", Noise(2'000'000, 2));
+      EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
+      ar.Abandon();
+    }
+    EXPECT_TRUE(TestSupport::ReadFile(other) == bytes);
+  }
+
+  // Nor does it make one, wherever the link leads.
+  const TestStorage storage;
+  ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
+  std::filesystem::create_symlink("made", storage.Path(TestArchive::kName));
+  TestArchive ar;
+  EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_ACCESS);
+  EXPECT_FALSE(std::filesystem::exists(storage.Path("made")));
+}
+
+// Another archive has the name for a moment, just as the first volume is opened.
+CO_TEST(ArchiveOpen, TheOpenFirstVolumeTellsWhichVolumesFollow) {
+  const TestStorage storage, others;
+  for (const TestStorage* each : {&storage, &others}) {
+    TestArchive ar(*each, kCreate, SplitAt(1 << 20));
+    for (int slice = 0; slice < 8; ++slice) BackUp(ar, {{"file", Noise(300'000, slice)}});
+    ASSERT_EQ(ar.Close(), 0);
+  }
+  const std::string first = storage.Path(TestArchive::kName), away = storage.Path("away");
+  std::filesystem::rename(first, away);
+  std::filesystem::copy_file(others.Path(TestArchive::kName), first);
+  FaultyDir watched(storage);
+  bool is_open = false;
+  watched.judge = [&](const FaultyDir::Call& call) {
+    is_open |= call.name == TestArchive::kName && call.op == "lock";
+    if (is_open && call.op == "list" && std::filesystem::exists(away)) {
+      std::filesystem::rename(first, storage.Path("laid"));
+      std::filesystem::rename(away, first);
+    }
+    return FaultyDir::Fate{};
+  };
+  TestArchive ar;
+  EmptyPageCache();
+  if (ar.Open(watched.get(), AR_MODE_REWRITE) == 0) {
+    EXPECT_LT(archive_get_slice_cnt(ar), 8U) << "It is made of two archives.";
+    ar.Abandon();
+  }
+  ASSERT_FALSE(std::filesystem::exists(away));
+  ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+  EXPECT_TRUE(Shown(ar) == (Contents{{"file", Noise(300'000, 7)}}));
+}
+
 }  // namespace
