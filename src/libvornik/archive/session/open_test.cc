@@ -717,7 +717,8 @@ std::string AnothersVolume() {
   return TestSupport::ReadFile(storage.Path(add_index(ar.name, 1)));
 }
 
-// Whoever shares a folder with root can move a link of root's there, or link a file that he may read.
+// Whoever shares a folder with root can move a link of root's there, or link a file that he may
+// read.
 CO_TEST(ArchiveOpen, RootWritesNoOtherFileInAFolderThatAGroupShares) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a folder that others may write";
   const struct {
