@@ -88,9 +88,4 @@ bool OthersMayChange(const struct stat& folder) {
   return (folder.st_mode & (is_own_group ? S_IWOTH : S_IWGRP | S_IWOTH)) != 0;
 }
 
-bool IsRoots(uid_t user) {
-  struct stat top;
-  return user == 0 || (lstat("/", &top) == 0 && user == top.st_uid);
-}
-
 }  // namespace Platform

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/held_entry.h"
+#include "platform/other_users.h"
 
 namespace Platform {
 
@@ -27,9 +28,5 @@ bool MayBeTrap(int folder, const struct stat& entry);
 
 // Whether anybody but us and root may add, rename and remove the entries of a folder.
 bool OthersMayChange(const struct stat& folder);
-
-// Whether the owner of an entry is root. A user namespace that does not know root shows another
-// one, to whom "/" belongs too.
-bool IsRoots(uid_t user);
 
 }  // namespace Platform
