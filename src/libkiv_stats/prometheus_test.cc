@@ -19,6 +19,7 @@
 
 // "gateway.test" has the address 127.0.0.2 and, later, 127.0.0.1 as well.
 static std::atomic<bool> gateway_has_moved = false;
+static std::atomic<bool> name_servers_are_silent = false;
 
 extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* hints,
                            addrinfo** list) {
@@ -26,6 +27,7 @@ extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* h
       reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
   if (host != std::string_view("gateway.test")) return look_up(host, port, hints, list);
   if (hints->ai_flags & AI_NUMERICHOST) return EAI_NONAME;
+  while (name_servers_are_silent) usleep(1000);
   const int result = look_up("127.0.0.2", port, hints, list);
   if (!gateway_has_moved) return result;
   while (*list) list = &(*list)->ai_next;
@@ -270,6 +272,25 @@ CO_TEST(Push, LooksTheGatewayUpAgainAndTriesAllItsAddresses) {
   kiv_co_ctx_set_timeout_(60'000);
   ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
   EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
+}
+
+CO_TEST(Push, GoesOnAtTheLastAddressWhileTheNameServersAreSilent) {
+  kiv_netaddr address;
+  ASSERT_EQ(kiv_co_parse_netaddr("127.0.0.2:0", address), KIV_OK);
+  kiv_co_file_ptr listener, socket;
+  ASSERT_EQ(kiv_co_listen(address, listener), KIV_OK);
+  ASSERT_EQ(kiv_sock_getsockname(kiv_co_file_sock(*listener), address), KIV_OK);
+  Exporter exporter;
+  const std::string gateway = "gateway.test:" + std::to_string(address.port);
+  ASSERT_EQ(kiv_prometheus_start_push(&exporter, {gateway, "job", 1}), 0);
+  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
+  name_servers_are_silent = true;
+  socket.reset();
+  const kiv_co_ctx_scope scope;
+  kiv_co_ctx_set_timeout_(60'000);
+  EXPECT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
+  EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
+  name_servers_are_silent = false;
 }
 
 CO_TEST(LogFile, EveryStartLeavesAWholeFileOfItsOwn) {

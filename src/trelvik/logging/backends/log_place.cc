@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "platform/access_lists.h"
 #include "platform/file_control.h"
 #include "trelvik/logging/events/self_trace.h"
 
@@ -164,6 +165,12 @@ UniqueFd LogPlace::Open(int flags, mode_t mode) const {
                            : openat(folder_->Descriptor(), name_.c_str(), flags & ~O_CREAT));
 }
 
+UniqueFd LogPlace::MakeLike(int model, int flags) const {
+  UniqueFd file = Open(flags | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR);
+  if (file) Platform::ShareLike(file.Get(), model);
+  return file;
+}
+
 bool LogPlace::Holds(int fd) const {
   struct stat named {};
   struct stat opened {};
@@ -182,6 +189,11 @@ int LogPlace::Remove() const { return folder_->Remove(name_); }
 int LogPlace::MoveTo(const LogPlace& target) const {
   return renameat(folder_->Descriptor(), name_.c_str(), target.folder_->Descriptor(),
                   target.name_.c_str());
+}
+
+int LogPlace::LinkTo(const LogPlace& target) const {
+  return linkat(folder_->Descriptor(), name_.c_str(), target.folder_->Descriptor(),
+                target.name_.c_str(), 0);
 }
 
 }  // namespace Logging

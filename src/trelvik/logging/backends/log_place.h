@@ -31,6 +31,8 @@ class LogPlace {
   // As `open`, but it follows no link and waits for no pipe. Where the path leads to a descriptor
   // of this process, as /dev/stdout does, it is a copy of that.
   Platform::UniqueFd Open(int flags, mode_t mode = 0666) const;
+  // Makes the file, which must not be there yet, for those who may use the file `model`.
+  Platform::UniqueFd MakeLike(int model, int flags) const;
   // Whether the open file is still here.
   bool Holds(int fd) const;
   // Whether it is an open descriptor, in a folder of the host's such as /proc/self/fd.
@@ -42,6 +44,7 @@ class LogPlace {
   // Both are 0, or -1 with errno set.
   int Remove() const;
   int MoveTo(const LogPlace& target) const;
+  int LinkTo(const LogPlace& target) const;
 
  private:
   LogPlace(OpenFolder folder, std::string name, bool is_descriptor)

@@ -134,6 +134,25 @@ TEST_F(ParseConfigTest, AttributesOfTheOtherFileChannels) {
               FieldsAre("d", "f", "p", "e", 1, 2, 3, 4));
 }
 
+TEST_F(ParseConfigTest, ZeroAndHugeNumbersAreNoLimit) {
+  for (const std::string none : {"'0'", "'4294967296'", "'0xFFFFFFFFFF'"}) {
+    Apply("<channel id='a' type='file' enabled='false' maxsize=" + none +
+          "/><channel id='b' type='sharedfile' timeout='0' maxsize=" + none +
+          "/><channel id='c' type='logscope' enabled='false' maxfiles=" + none +
+          " maxsize=" + none +
+          "/><channel id='d' type='filefolder' enabled='false' scanperiod='0' maxage=" + none +
+          " maxfiles=" + none + " maxsize=" + none + "/>");
+    EXPECT_EQ(ConfigOf<FileConfig>("a").MaxSize, kNoLimit);
+    const auto shared = ConfigOf<SharedFileConfig>("b");
+    EXPECT_THAT(std::tie(shared.MaxSize, shared.Timeout), FieldsAre(kNoLimit, 0));
+    const auto scope = ConfigOf<LogScopeConfig>("c");
+    EXPECT_THAT(std::tie(scope.MaxSize, scope.MaxFiles), FieldsAre(kNoLimit, kNoLimit));
+    const auto folder = ConfigOf<FileFolderConfig>("d");
+    EXPECT_THAT(std::tie(folder.MaxSize, folder.MaxFiles, folder.MaxAge, folder.ScanPeriod),
+                FieldsAre(kNoLimit, kNoLimit, kNoLimit, 0));
+  }
+}
+
 TEST_F(ParseConfigTest, AFileThatAStrangerCouldHaveWrittenIsSkipped) {
   const std::string path = folder_ / "a.config";
   WriteFile(path, "<config><logging><channel id='a' type='null'/></logging></config>");
