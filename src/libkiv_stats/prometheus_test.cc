@@ -288,7 +288,7 @@ CO_TEST(Push, GoesOnAtTheLastAddressWhileTheNameServersAreSilent) {
   socket.reset();
   const kiv_co_ctx_scope scope;
   kiv_co_ctx_set_timeout_(60'000);
-  EXPECT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
+  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
   EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
   name_servers_are_silent = false;
 }

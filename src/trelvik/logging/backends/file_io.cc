@@ -191,8 +191,10 @@ bool FileIo::MoveToOlderGeneration(const char* backend) {
   }
   // In one step: another writer would begin the log anew in between, with rights of his own.
   const bool is_linked = next_ && place_.LinkTo(older) == 0;
-  if (!is_linked) next.Remove();
-  if ((is_linked ? next.MoveTo(place_) : place_.MoveTo(older)) == 0 || errno == ENOENT) return true;
+  if (is_linked && next.MoveTo(place_) == 0) return true;
+  if (is_linked) older.Remove();
+  next.Remove();
+  if (place_.MoveTo(older) == 0 || errno == ENOENT) return true;
   PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
                older_path.c_str(), errno);
   return false;
