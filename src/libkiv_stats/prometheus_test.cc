@@ -255,7 +255,7 @@ CO_TEST(Exporter, ASilentPeerIsGivenUpAndTheExportGoesOn) {
   kiv_prometheus_stop(&pusher);
 }
 
-CO_TEST(Push, LooksTheGatewayUpAgainAndTriesAllItsAddresses) {
+CO_TEST(Push, LooksTheGatewayUpAgainTriesAllItsAddressesAndKeepsThem) {
   kiv_netaddr address = AnyLoopbackPort();
   kiv_co_file_ptr listener, socket;
   ASSERT_EQ(kiv_co_listen(address, listener), KIV_OK);
@@ -271,25 +271,10 @@ CO_TEST(Push, LooksTheGatewayUpAgainAndTriesAllItsAddresses) {
   const kiv_co_ctx_scope scope;
   kiv_co_ctx_set_timeout_(60'000);
   ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
-  EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
-}
-
-CO_TEST(Push, GoesOnAtTheLastAddressWhileTheNameServersAreSilent) {
-  kiv_netaddr address;
-  ASSERT_EQ(kiv_co_parse_netaddr("127.0.0.2:0", address), KIV_OK);
-  kiv_co_file_ptr listener, socket;
-  ASSERT_EQ(kiv_co_listen(address, listener), KIV_OK);
-  ASSERT_EQ(kiv_sock_getsockname(kiv_co_file_sock(*listener), address), KIV_OK);
-  Exporter exporter;
-  const std::string gateway = "gateway.test:" + std::to_string(address.port);
-  ASSERT_EQ(kiv_prometheus_start_push(&exporter, {gateway, "job", 1}), 0);
-  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
   name_servers_are_silent = true;
-  socket.reset();
-  const kiv_co_ctx_scope scope;
-  kiv_co_ctx_set_timeout_(60'000);
-  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
   EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
+  socket.reset();
+  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK) << "the last addresses serve";
   name_servers_are_silent = false;
 }
 
