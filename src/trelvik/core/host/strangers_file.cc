@@ -6,11 +6,10 @@
 namespace Common {
 
 bool MayBeAStrangers(const struct stat& file) {
-  struct stat program;
-  const bool is_known = stat(Platform::ExecutablePath().c_str(), &program) == 0;
-  const bool all_may_write = (file.st_mode & S_IWOTH) != 0;
-  if (all_may_write && !(is_known && (program.st_mode & S_IWOTH) != 0)) return true;
-  return !Platform::IsOursOrRoots(file.st_uid) && !(is_known && file.st_uid == program.st_uid);
+  struct stat program {};  // Root's, and closed, if that cannot be told.
+  stat(Platform::ExecutablePath().c_str(), &program);
+  const bool all_may_write = (file.st_mode & ~program.st_mode & S_IWOTH) != 0;
+  return all_may_write || !(Platform::IsOursOrRoots(file.st_uid) || file.st_uid == program.st_uid);
 }
 
 bool LiesOpenToAll(const std::string& path) {

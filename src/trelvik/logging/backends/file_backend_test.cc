@@ -230,6 +230,19 @@ TEST_F(FileBackendTest, TheOwnersOfALinkDecideWhetherItCounts) {
   }
 }
 
+TEST_F(FileBackendTest, AUsersLinkBehindOursLeadsToNothingOfOurs) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  ASSERT_EQ(Shell("mkdir his victim && ln -s ../victim his/logs && ln -s ../victim/a his/a.log && "
+                  "chown -hR 65534 his && ln -s his/logs logs && ln -s his/a.log a.log"),
+            0);
+  for (const char* name : {"logs/a.log", "a.log"}) {
+    TuneChannel("file", BareFile(name));
+    Say("file", "line");
+    EXPECT_EQ(Read(name), "line\n");
+  }
+  EXPECT_TRUE(fs::is_empty(folder_ / "victim"));
+}
+
 TEST_F(FileBackendTest, AUsersLinkToOurOutputIsOurOutput) {
   const std::string commands = "cd " + TestSupport::ShellQuote(folder_.Path()) + R"( && mkdir web &&
       ln -s /dev/stdout web/access.log && ln -s /dev/stderr web/error.log || exit

@@ -100,27 +100,22 @@ OpenFolder ReplaceByFolder(const OpenFolder& holder, const std::string& name,
 }  // namespace
 
 OpenFolder LogPlace::FindFolder(std::string path) {
-  for (int links = 0; links < kMostLinks; ++links) {
-    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-    OpenFolder folder = OpenPath(path, O_NOFOLLOW);
-    if (folder || errno != ENOTDIR) return folder;
-    const size_t start = path.rfind('/') + 1;
-    const std::string name = path.substr(start);
-    const OpenFolder holder = OpenPath(path.substr(0, start) + '.');
-    if (!holder) return {};
-    const Link link(holder, name);
-    if (link.Text.empty()) {
-      errno = ENOTDIR;
-      return {};
-    }
-    if (!link.IsOurs()) {
-      folder = OpenPath(path);
-      return link.StaysWithOwner(folder) ? std::move(folder) : ReplaceByFolder(holder, name, path);
-    }
-    path = link.TargetFrom(path);
+  while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  OpenFolder folder = OpenPath(path, O_NOFOLLOW);
+  if (folder || errno != ENOTDIR) return folder;
+  const size_t start = path.rfind('/') + 1;
+  const std::string name = path.substr(start);
+  const OpenFolder holder = OpenPath(path.substr(0, start) + '.');
+  if (!holder) return {};
+  const Link link(holder, name);
+  if (link.Text.empty()) {
+    errno = ENOTDIR;
+    return {};
   }
-  errno = ELOOP;
-  return {};
+  folder = OpenPath(path);
+  // Behind ours may be another link, of somebody else.
+  if (link.IsOurs()) return folder ? FindFolder(link.TargetFrom(path)) : std::move(folder);
+  return link.StaysWithOwner(folder) ? std::move(folder) : ReplaceByFolder(holder, name, path);
 }
 
 LogPlace LogPlace::Find(std::string path) {
