@@ -18,6 +18,7 @@
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/engine/pagevec.h"
+#include "libvornik/engine/volume_mark.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"
 #include "libvornik/maps/unused_map.h"
@@ -241,10 +242,10 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   uint64_t end = 0;
   if (const int result = write_durably(ar, ci, &end)) return result;
 
+  vol_mark_earlier(io, ci.commit_offs);
   position.committed = std::move(ci);
   position.found_session = position.session;
   io->delete_on_close = false;
-  ar->space->release();
   ar->autocommit->committed();
   ar_file_page_index_checkpoint(io->file_index,
                                 {position.uuid, position.commit_seq, position.session});

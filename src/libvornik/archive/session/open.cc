@@ -92,12 +92,11 @@ int start_vol_on_write_protected_archive(archive* ar, int result) {
 }
 
 // A checkpoint with our session id lets a reopen tell our archive from one that another writer has
-// touched, and it shows whether the last volume can be written. Where an earlier volume may hold
-// what a commit needs that is away, it begins the next one, which tells the next open so.
+// touched, and it shows whether the last volume can be written.
 int ar_reopen_init(archive* ar) {
   ar_io* io = ar->io.get();
   const bool needs_one = ar_io_reopen_enabled(io) && ar->pending_upgrade == nullptr;
-  if (!needs_one && !ar->space->is_held()) {
+  if (!needs_one) {
     if (!could_be_write_protected(io)) return 0;
     kiv_log(KIV_LOG_INFO, "ar#%u: R/O: writing checkpoint to make sure archive is writable...",
             io->id);
