@@ -161,8 +161,8 @@ TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);
 // be listed or deleted by itself. Default: as paths. The archive must have no names yet.
 TRELVIK_EXPORT void archive_set_plain_sort(archive* ar);
 // The size of a volume; 0, the default, for one file. Change it where files may not grow so large.
-// The first commit raises it if it needs more room itself. The size of objects can only be set
-// before the open.
+// All but the last get 4 KiB more. The first commit raises it if it needs more room itself. The
+// size of objects can only be set before the open.
 TRELVIK_EXPORT void archive_set_split_size(archive* ar, uint64_t bytes);
 // Freed space stays untouched for at least this long. Default: 0.
 TRELVIK_EXPORT void archive_set_reuse_delay(archive* ar, uint32_t seconds);

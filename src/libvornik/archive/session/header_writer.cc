@@ -242,7 +242,6 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   uint64_t end = 0;
   if (const int result = write_durably(ar, ci, &end)) return result;
 
-  vol_mark_earlier(io, ci.commit_offs);
   position.committed = std::move(ci);
   position.found_session = position.session;
   io->delete_on_close = false;
@@ -250,6 +249,7 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   ar_file_page_index_checkpoint(io->file_index,
                                 {position.uuid, position.commit_seq, position.session});
   ar_advance_commit_seq(ar);
+  vol_mark_earlier(io, position.committed.offs);
   if (const int result = ar_space_cover_tail(ar, end)) return result;
   const bool reuses = (flags & AR_COMMIT_ADVANCE_REUSE) != 0 || io->mode == AR_MODE_REWRITE;
   return reuses ? ar_advance_reuse_seq(ar) : 0;
