@@ -44,8 +44,9 @@ inline constexpr uint32_t AR_ANY_VOLUME = UINT32_MAX;
 
 // Opens the newest commit. Any number of readers may stand beside one writer; a second writer gets
 // AR_ERR_LOCKED, on the storage service only after the time-out for opening a file. A file without
-// a commit is AR_ERR_CORRUPTED and is left alone. Rewrite mode, which uses freed space again, needs
-// a folder: elsewhere it is AR_ERR_NOT_SUPPORTED.
+// a commit is AR_ERR_CORRUPTED and is left alone. If the last volume is away, it is
+// AR_ERR_FILE_NOT_FOUND with its path. Rewrite mode, which uses freed space again, needs a folder:
+// elsewhere it is AR_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int archive_open(archive* ar, ar_io_dir* dir, const std::string& name, uint32_t mode,
                                 ar_error* error);
 // Opens the newest commit that ends at or before `offset` in the file of `volume`. A writable open

@@ -97,6 +97,23 @@ CO_TEST(ArchiveAbsentVolume, KeepsTheArchiveShutUntilItIsBack) {
   }
 }
 
+// As in an archive of an older version, or after a power cut.
+CO_TEST(ArchiveAbsentVolume, IsKnownAgainOnceACommitHasMarkedTheOthers) {
+  for (const bool is_torn : {false, true}) {
+    TwoBackups backups(AR_MODE_APPEND, kFull);
+    for (const auto& [name, bytes] : backups.storage.Files()) {
+      if (name == backups.last) continue;
+      fs::resize_file(backups.storage.Path(name), bytes.size() - AR_PAGE_SIZE);
+      if (is_torn) fs::resize_file(backups.storage.Path(name), bytes.size());
+    }
+    backups.ar.Reopen(AR_MODE_APPEND);
+    BackUp(backups.ar, {{"small", "text"}});
+    ASSERT_EQ(backups.ar.Close(), 0);
+    backups.MoveLastAway();
+    backups.ExpectShut();
+  }
+}
+
 // The commits in the volumes before it are holes by now.
 CO_TEST(ArchiveAbsentVolume, KeepsTheArchiveShutAlsoBehindVolumesThatWerePunched) {
   const TestStorage storage;
@@ -155,8 +172,8 @@ CO_TEST(ArchiveAbsentVolume, IsNotSeenInWhatACrashLeaves) {
   }
 }
 
-// The lost volume is laid back one day, when the one before it holds another backup: nothing of that
-// may look like the lost one's. It ends in the same volume, so that its commit is the newest.
+// The lost volume is laid back one day, when the one before it holds another backup: nothing of
+// that may look like the lost one's. It ends in the same volume, so that its commit is the newest.
 CO_TEST(ArchiveAbsentVolume, CanBeGivenUp) {
   const Contents lost = {{"b", Noise(5 * kMiB, 2)}}, next = {{"b", Noise(5 * kMiB, 3)}};
   for (const ar_mode mode : {AR_MODE_APPEND, AR_MODE_REWRITE}) {

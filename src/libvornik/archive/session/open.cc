@@ -105,8 +105,8 @@ int ar_reopen_init(archive* ar) {
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
-// Makes the commit that the caller has chosen the newest, before any space of the later ones is used
-// again. A killed writer would also leave the next one numbers that those have given already.
+// Makes the commit that the caller has chosen the newest, before any space of the later ones is
+// used again. A killed writer would also leave the next one numbers that those have given already.
 int give_up_later_commits(archive* ar) {
   ar->transactions->mark_dirty();
   return commit(ar, "return", 0);

@@ -249,8 +249,8 @@ int find_last_ci(ar_io* io, std::vector<uint32_t>& volumes, ar_newest_ci& newest
     newest.scan = {};
     const int found = ar_find_newest_ci(io, volumes, AR_NO_OFFSET, newest, error);
     if (found != 0 || !ar_io_is_multivolume(io)) return found;
-    const int has_mark = vol_has_mark(newest.volume->vol().file, newest.index,
-                                      newest.scan.newest->uuid, error);
+    const int has_mark =
+        vol_has_mark(newest.volume->vol().file, newest.index, newest.scan.newest->uuid, error);
     if (has_mark <= 0) return ar_slot_error(has_mark);
     if (marked == newest.index) return vol_refuse_absent(io, newest.index, volumes, error);
     // Under a reader, the writer may have gone on in another volume since this was listed.
