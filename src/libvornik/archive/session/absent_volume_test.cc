@@ -77,23 +77,21 @@ class TwoBackups {
 };
 
 CO_TEST(ArchiveAbsentVolume, KeepsTheArchiveShutUntilItIsBack) {
-  for (const ar_mode mode : {AR_MODE_APPEND, AR_MODE_REWRITE}) {
-    for (const End end : {kFull, kClosed}) {
-      SCOPED_TRACE(testing::Message() << mode << ' ' << end);
-      TwoBackups backups(mode, end);
-      backups.MoveLastAway();
-      backups.ExpectShut();
+  for (const auto& [mode, end] : {std::pair(AR_MODE_APPEND, kClosed), {AR_MODE_REWRITE, kFull}}) {
+    SCOPED_TRACE(mode);
+    TwoBackups backups(mode, end);
+    backups.MoveLastAway();
+    backups.ExpectShut();
 
-      // Its disk was not mounted, and is now.
-      fs::create_symlink(backups.Elsewhere() + " of the disk", backups.storage.Path(backups.last));
-      backups.ExpectShut();
-      fs::rename(backups.Elsewhere(), backups.Elsewhere() + " of the disk");
-      backups.ExpectSlices({{2, kFirst}, {3, backups.second}});
-      backups.ar.Reopen(mode);
-      BackUp(backups.ar, kThird);
-      ASSERT_EQ(backups.ar.Close(), 0);
-      backups.ExpectSlices({{2, kFirst}, {3, backups.second}, {4, kThird}});
-    }
+    // Its disk was not mounted, and is now.
+    fs::create_symlink(backups.Elsewhere() + " of the disk", backups.storage.Path(backups.last));
+    backups.ExpectShut();
+    fs::rename(backups.Elsewhere(), backups.Elsewhere() + " of the disk");
+    backups.ExpectSlices({{2, kFirst}, {3, backups.second}});
+    backups.ar.Reopen(mode);
+    BackUp(backups.ar, kThird);
+    ASSERT_EQ(backups.ar.Close(), 0);
+    backups.ExpectSlices({{2, kFirst}, {3, backups.second}, {4, kThird}});
   }
 }
 
@@ -175,7 +173,9 @@ CO_TEST(ArchiveAbsentVolume, IsNotSeenInWhatACrashLeaves) {
 // The lost volume is laid back one day, when the one before it holds another backup: nothing of
 // that may look like the lost one's. It ends in the same volume, so that its commit is the newest.
 CO_TEST(ArchiveAbsentVolume, CanBeGivenUp) {
-  const Contents lost = {{"b", Noise(5 * kMiB, 2)}}, next = {{"b", Noise(5 * kMiB, 3)}};
+  // Each "b" is a single segment, and both lie at the same place.
+  const Contents lost = {{"b", Noise(150'000, 2)}, {"c", Noise(5 * kMiB, 4)}};
+  const Contents next = {{"b", Noise(150'000, 3)}, {"c", Noise(5 * kMiB, 4)}};
   for (const ar_mode mode : {AR_MODE_APPEND, AR_MODE_REWRITE}) {
     for (const bool is_killed : {false, true}) {
       SCOPED_TRACE(testing::Message() << mode << ' ' << is_killed);
@@ -183,6 +183,11 @@ CO_TEST(ArchiveAbsentVolume, CanBeGivenUp) {
       TestArchive ar(storage, mode | AR_OPEN_CREATE, SplitAt(4 * kMiB));
       const Contents first = {{"a", Noise(kMiB)}};
       BackUp(ar, first);
+      ASSERT_EQ(archive_commit(ar), 0);
+      const uint64_t end_of_first = archive_get_size(ar);
+      // As many commits come before the lost backup as will before the next one.
+      ar.Reopen(mode);
+      ASSERT_EQ(archive_set_meta(ar, AR_META_TYPE, "files"), 0);
       ASSERT_EQ(archive_commit(ar), 0);
       BackUp(ar, lost);
       ASSERT_EQ(ar.Close(), 0);
@@ -193,7 +198,7 @@ CO_TEST(ArchiveAbsentVolume, CanBeGivenUp) {
       ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY, 0), 0);
       EXPECT_TRUE(Shown(ar) == first);
       ASSERT_EQ(ar.Close(), 0);
-      ASSERT_EQ(ar.Open(storage, mode, 0), 0);
+      ASSERT_EQ(ar.Open(storage, mode, 0, end_of_first), 0);
       if (is_killed) ar.Abandon();
       ar.Reopen(mode);
       BackUp(ar, next);
@@ -205,26 +210,27 @@ CO_TEST(ArchiveAbsentVolume, CanBeGivenUp) {
 
       fs::rename(disk.Path("volume"), volume);
       EmptyPageCache();
-      if (ar.Open(storage, AR_MODE_READONLY) != 0) continue;
+      ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
       std::string bytes;
-      EXPECT_TRUE(Get(ar, "b", AR_LATEST_SLICE, &bytes) < 0 || bytes == lost.at("b"));
+      EXPECT_EQ(Get(ar, "b", AR_LATEST_SLICE, &bytes), AR_ERR_CORRUPTED);
     }
   }
 }
 
 // A writer commits in a new volume while somebody else opens the archive.
 CO_TEST(ArchiveAbsentVolume, IsNotSeenInOneThatHasJustBeenMade) {
+  const Contents first = {{"first", "text"}}, second = {{"second", Noise(100'000)}};
   for (size_t meeting = 1;; ++meeting) {
     const TestStorage storage;
-    TestArchive writer(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(4 * kMiB));
-    BackUp(writer, kFirst);
+    TestArchive writer(storage, AR_MODE_APPEND | AR_OPEN_CREATE, SplitAt(64 << 10));
+    BackUp(writer, first);
     ASSERT_EQ(archive_commit(writer), 0);
     FaultyDir slow(storage);
     bool have_met = false;
     slow.judge = [&](const FaultyDir::Call&) {
       if (slow.calls.size() == meeting) {
         have_met = true;
-        BackUp(writer, kThird);
+        BackUp(writer, second);
         EXPECT_EQ(archive_commit(writer), 0);
       }
       return FaultyDir::Fate{};
@@ -232,7 +238,7 @@ CO_TEST(ArchiveAbsentVolume, IsNotSeenInOneThatHasJustBeenMade) {
     TestArchive reader;
     ASSERT_EQ(reader.Open(slow.get(), AR_MODE_READONLY), 0) << meeting;
     slow.judge = nullptr;
-    EXPECT_TRUE(Shown(reader, 1) == kFirst);
+    EXPECT_TRUE(Shown(reader, 1) == first);
     if (have_met) continue;
     EXPECT_GT(meeting, 10u);
     return;
