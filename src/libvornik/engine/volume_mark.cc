@@ -14,7 +14,8 @@ namespace {
 int look_for_mark(ar_io* io, ar_vol* vol) {
   const ar_vol_use use(io, vol, false, nullptr);
   if (use.result() != 0) return use.result();
-  return ar_slot_error(vol_has_mark(vol->file, vol->index, io->file_index->known.uuid, nullptr));
+  const int result = vol_has_mark(vol->file, vol->index, io->file_index->known.uuid, nullptr);
+  return result < 0 ? ar_slot_error(result) : result;
 }
 
 int write_mark(ar_io* io, ar_vol* vol) {

@@ -107,6 +107,13 @@ CO_TEST(ArchiveAbsentVolume, IsKnownAgainOnceACommitHasMarkedTheOthers) {
     backups.ar.Reopen(AR_MODE_APPEND);
     BackUp(backups.ar, {{"small", "text"}});
     ASSERT_EQ(backups.ar.Close(), 0);
+
+    // Later writers leave them as they are.
+    FaultyDir watched(backups.storage);
+    ASSERT_EQ(backups.ar.Open(watched.get(), AR_MODE_APPEND), 0);
+    BackUp(backups.ar, {{"small", "text"}});
+    ASSERT_EQ(backups.ar.Close(), 0);
+    EXPECT_THAT(watched.Trace({"write"}), testing::Each("write " + backups.last));
     backups.MoveLastAway();
     backups.ExpectShut();
   }
