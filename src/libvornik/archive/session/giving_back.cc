@@ -1,8 +1,6 @@
 #include "libvornik/archive/session/giving_back.h"
 
-#include <optional>
 #include <string>
-#include <utility>
 
 #include "libkiv_io/error.h"
 #include "libkiv_io/log.h"
@@ -12,7 +10,6 @@
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/idle_space.h"
 #include "libvornik/archive/space/space.h"
-#include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/engine/volume_names.h"

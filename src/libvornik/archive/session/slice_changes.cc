@@ -7,14 +7,12 @@
 #include "libvornik/archive/items/items.h"
 #include "libvornik/archive/session/commit.h"
 #include "libvornik/archive/slices/slices.h"
-#include "libvornik/archive/space/checkpoint.h"
 #include "libvornik/archive/space/space.h"
 #include "libvornik/archive/state/admission.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/base/hex.h"
 #include "libvornik/engine/volumes.h"
-#include "libvornik/engine/writes.h"
 
 namespace {
 
