@@ -13,7 +13,7 @@
 #include <liborvel_client/file.h>
 #include <libvornik/orvel.h>
 #include <libvornik/remote_api.h>
-#include <sys/time.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -36,8 +36,12 @@ bool ends_by_signal = false;
 // stops working.
 uint64_t StartClock() {
   if (!ends_by_signal) return get_abs_time_us() + kWorkUs;
-  const itimerval once = {{}, {0, kWorkUs}};
-  setitimer(ITIMER_REAL, &once, nullptr);
+  // From another process, as from a terminal: then it reaches the main thread.
+  if (fork() == 0) {
+    usleep(kWorkUs);
+    kill(getppid(), SIGTERM);
+    _exit(0);
+  }
   return UINT64_MAX;
 }
 
@@ -152,7 +156,7 @@ int main(int argc, char** argv) {
   static kiv_process process;
   if (end == "signal") {
     ends_by_signal = true;
-    std::signal(SIGALRM, [](int) { std::exit(kStatus); });
+    std::signal(SIGTERM, [](int) { std::exit(kStatus); });
   }
   Work(process, argv + 1);
   if (end == "atexit") std::atexit([] { std::exit(kStatus); });
