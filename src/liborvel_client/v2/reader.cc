@@ -49,31 +49,35 @@ int orvel_v2_file_pread_once(v2_file& file, uint64_t offset, std::span<std::byte
   return static_cast<int>(error ? buffer.size() : response.size());
 }
 
-// Whether the read is small, and its answer gets across together with all that are awaited.
+// Whether the answer gets across together with all that are awaited.
 bool fits_beside_others(const msr_session& session, size_t size) {
-  return size <= kSmallRead && msr_session_can_carry(session, 2 * (session.answers_awaited + size));
+  return msr_session_can_carry(session, 2 * (session.answers_awaited + size));
 }
 
 // Reads all or, over links that break early, the first of it. An answer must get across on one
-// link. So then one request at a time asks for no more than half of what a link carries.
-int read_some(v2_file& file, uint64_t offset, std::span<std::byte> buffer, size_t& asked) {
+// link. So then one request at a time asks for no more than half of what a link carries, unless it
+// belongs to a small read that fits beside the others.
+int read_some(v2_file& file, uint64_t offset, std::span<std::byte> buffer, bool is_small,
+              size_t& asked) {
   const msr_session& session = file.client.session;
   asked = buffer.size();
   if (msr_session_can_carry(session, 2 * kJobs * orvel_get_read_size()) ||
-      fits_beside_others(session, asked))
+      (is_small && fits_beside_others(session, asked)))
     return orvel_v2_file_pread_once(file, offset, buffer);
   if (const int error = kiv_co_mutex_lock_cancelable(file.lone_read).to_err()) return error;
   std::unique_lock lock(file.lone_read, std::adopt_lock);
   // Meanwhile the link may have carried enough.
-  if (fits_beside_others(session, asked)) lock.unlock();
+  if (is_small && fits_beside_others(session, asked)) lock.unlock();
   if (!msr_session_can_carry(session, 2 * asked)) asked = std::min(asked, session.longest_answer);
   return orvel_v2_file_pread_once(file, offset, buffer.first(asked));
 }
 
 int read_piece(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
+  const bool is_small = buffer.size() <= kSmallRead;
   while (!buffer.empty()) {
     size_t asked = 0;
-    const int count = file.with_handle([&] { return read_some(file, offset, buffer, asked); });
+    const int count =
+        file.with_handle([&] { return read_some(file, offset, buffer, is_small, asked); });
     if (count < 0) return count;
     if (static_cast<size_t>(count) != asked) {
       kiv_co_log(KIV_LOG_ERROR, "incomplete read: %d bytes out of %zu", count, asked);
