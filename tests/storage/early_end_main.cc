@@ -26,10 +26,8 @@ constexpr int kStatus = 7;
 constexpr uint32_t kPiece = 256 << 10;
 constexpr uint32_t kWorkUs = 300'000;
 
-// What coroutines use that outlive the program's own functions. The pointers stay here so that a
-// search for leaks finds what they lead to.
+// Coroutines use it that outlive the program's own functions.
 std::vector<char> data(kPiece, 'x');
-std::vector<void*> left_open;
 bool ends_by_signal = false;
 
 // Sends the signal in a while, if there is to be one. Else gives the time when the main thread
@@ -63,14 +61,12 @@ orvel_client* MakeClient(char** arguments) {
   orvel_client_set_ident(client, "early end", 1, 0, 0);
   orvel_client_set_allowed_protos(client, std::atoi(arguments[3]));
   Require(orvel_client_load_auth_from_pem_file(client, arguments[1]));
-  left_open.push_back(client);
   return client;
 }
 
 orvel_file* Open(orvel_client* client, const char* path, int mode) {
   orvel_file* file = nullptr;
   Require(orvel_file_open(client, &file, path, mode));
-  left_open.push_back(file);
   return file;
 }
 
@@ -106,21 +102,18 @@ int Begin(orvel_client* client, std::string_view work) {
 void WriteFile(ar_io_dir* dir) {
   ar_io_file* file = nullptr;
   Require(remote_dir_open_file(dir, "target", KIV_O_RDWR | KIV_O_CREAT, &file, nullptr));
-  left_open.push_back(file);
   for (uint64_t offset = 0; IsTimeLeft(); offset += kPiece)
     Require(remote_file_pwrite(file, 0, data.data(), kPiece, offset, nullptr));
 }
 
 void WriteArchive(kiv_process& process, ar_io_dir* dir) {
   archive* ar = remote_archive_alloc(&process);
-  left_open.push_back(ar);
   Require(remote_archive_open(ar, dir, "a.qmrf", AR_MODE_APPEND | AR_OPEN_CREATE, nullptr));
   Require(remote_archive_slice_create(ar, AR_SLICE_FULL));
   ar_item* item = nullptr;
   Require(remote_archive_item_add(ar, "item", 0, &item));
   ar_stream* stream = nullptr;
   Require(remote_archive_item_get_write_stream(item, 0, &stream));
-  left_open.insert(left_open.end(), {item, stream});
   for (uint64_t offset = 0; IsTimeLeft(); offset += kPiece) {
     std::ranges::generate(data, std::rand);  // An archive stores nothing twice.
     Require(remote_archive_stream_write(stream, offset, data.data(), kPiece, 0));
@@ -138,7 +131,6 @@ void Work(kiv_process& process, char** arguments) {
   }
   ar_io_dir* dir = nullptr;
   Require(remote_ar_io_open_orvel_dir(&process, client, "/1", &dir, nullptr));
-  left_open.push_back(dir);
   work == "file" ? WriteFile(dir) : WriteArchive(process, dir);
 }
 

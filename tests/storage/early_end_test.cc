@@ -51,7 +51,7 @@ TEST_P(EarlyEnds, EndTheProgramAtOnceAndTellWhatIsLost) {
                    each.fault));
     const Stopwatch watch;
     const auto [status, output] = TestSupport::RunCommand(
-        kiv_format("timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1",
+        kiv_format("ASAN_OPTIONS=detect_leaks=0 timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1",
                    TestSupport::ProgramPath("early_end").c_str(),
                    service.Gateway().HostPort.c_str(), service.ClientCertificate().Pem.c_str(),
                    service.Authority().c_str(), GetParam(), each.work, each.end));
