@@ -1,6 +1,5 @@
 #include "trelvik/file/posix/open_folder.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -28,18 +27,15 @@ OpenFolder OpenFolder::Open(const std::string& path, std::string* refused) {
   OpenFolder direct(Platform::HoldFolder(AT_FDCWD, entry));
   if (direct || errno != ENOTDIR) return direct;
 
-  OpenFolder behind(UniqueFd(open(entry.c_str(), kHoldFolder)));
-  if (!behind && errno != EACCES) return behind;
-  const int number = errno;
-  const std::string holder = entry.substr(0, entry.rfind('/') + 1) + '.';
   struct stat around;
   struct stat link;
   struct stat target;
-  const bool is_free = stat(holder.c_str(), &around) == 0 && !Platform::IsOpenToAll(around);
-  if (is_free ||
-      (behind && lstat(entry.c_str(), &link) == 0 && fstat(behind.Descriptor(), &target) == 0 &&
-       Platform::MayFollow(around, link, target))) {
-    errno = number;
+  const std::string holder = entry.substr(0, entry.rfind('/') + 1) + '.';
+  const bool is_open_to_all = stat(holder.c_str(), &around) == 0 && Platform::IsOpenToAll(around);
+  OpenFolder behind(UniqueFd(open(entry.c_str(), kHoldFolder)));
+  if (!is_open_to_all || (!behind && errno != EACCES)) return behind;
+  if (behind && lstat(entry.c_str(), &link) == 0 && fstat(behind.Descriptor(), &target) == 0 &&
+      Platform::MayFollow(around, link, target)) {
     return behind;
   }
   if (refused) *refused = entry;
@@ -85,12 +81,16 @@ OpenFolder OpenFolder::OpenChild(const std::string& name) const {
   return OpenFolder(Platform::HoldFolder(Descriptor(), name));
 }
 
-int OpenFolder::List(std::vector<std::string>& names) const {
+DIR* OpenFolder::OpenListing() const {
   UniqueFd readable(openat(Descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!readable) return -1;
-  const std::unique_ptr<DIR, CloseListing> stream(fdopendir(readable.Get()));
+  DIR* stream = readable ? fdopendir(readable.Get()) : nullptr;
+  if (stream) readable.Release();
+  return stream;
+}
+
+int OpenFolder::List(std::vector<std::string>& names) const {
+  const std::unique_ptr<DIR, CloseListing> stream(OpenListing());
   if (!stream) return -1;
-  readable.Release();
 
   errno = 0;
   while (const dirent* entry = readdir(stream.get())) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -43,6 +44,8 @@ class OpenFolder {
   OpenFolder OpenChild(const std::string& name) const;
   OpenFolder OpenParent() const { return OpenChild(".."); }
 
+  // For `readdir`. Null, with errno set, when it may not be listed.
+  DIR* OpenListing() const;
   // The names of all entries but "." and "..".
   int List(std::vector<std::string>& names) const;
 

@@ -93,6 +93,8 @@ size_t posix_dir::NamedIn(entry_ref entry, const std::string& path) const {
 
 OpenFolder posix_dir::OpenAt(const std::string& path, size_t named, const std::string& wanted,
                              Common::ErrorCode failure) {
+  // In most cases there is no link, and one call does it.
+  if (OpenFolder direct = OpenFolder::OpenWithoutLinks(path)) return direct;
   std::string refused;
   OpenFolder folder = OpenFolder::Open(path.substr(0, named), &refused);
   if (folder && named < path.size()) {

@@ -14,9 +14,9 @@ class NotificationEntry;
 // leaves success or its own error as the last error.
 //
 // It remembers which part of its path a caller has named: that is followed as the host does it. The
-// rest was opened through this class, by names that may come from a listing or an archive. Backup,
-// restore, removals and CreateDir go there by OpenFolder::OpenBelow, so that nobody who swaps a
-// folder for a link leads them elsewhere.
+// rest was opened through this class, by names that may come from a listing or an archive.
+// Listings, backup, restore, removals and CreateDir go there by OpenFolder::OpenBelow, so that
+// nobody who swaps a folder for a link leads them elsewhere.
 //
 // The operations are spread by topic: posix_dir.cc opens, posix_dir_entries.cc changes entries,
 // posix_dir_requests.cc answers IOCTL, posix_iterator.cc lists, notification.cc watches.

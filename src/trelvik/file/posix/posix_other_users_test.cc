@@ -160,7 +160,8 @@ TEST_F(PosixOtherUsers, ALinkCountsWhereNobodyElseCanHaveLaidIt) {
     for (const Common::Error& error : {backup, restore}) {
       const Common::Error refusal = error.Find(kFileAccessDenied);
       EXPECT_EQ(!error, counts) << link << owner << user << is_named;
-      EXPECT_TRUE(counts || refusal.Head()->GetAString("path") == temp_ / link) << link;
+      EXPECT_TRUE(counts || (refusal && refusal.Head()->GetAString("path") == temp_ / link))
+          << link;
     }
     EXPECT_EQ(Shell("ls target; rm -f target/new "s + link), counts ? "entry\nnew\n" : "entry\n");
   }
