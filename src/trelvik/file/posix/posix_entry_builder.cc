@@ -232,7 +232,7 @@ Common::Error PosixEntryBuilder::CreateDir() {
   if (made_) return Common::Success;
   if (is_top) return dir_.TakeError();
   if (!refused.empty()) {
-    return RefusalError(LINE_TAG, kFileAlreadyExists, TEXT_FILE_LINK_REFUSED, path_);
+    return RefusalError(LINE_TAG, kFileAccessDenied, TEXT_FILE_LINK_REFUSED, path_);
   }
   errno = EEXIST;
   return ErrorOf(LINE_TAG, kFileCreateError);

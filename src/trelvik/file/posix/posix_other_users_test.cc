@@ -157,13 +157,19 @@ TEST_F(PosixOtherUsers, ALinkCountsWhereNobodyElseCanHaveLaidIt) {
     ChunkRecorder sink;
     const auto backup = As(user, [&] { return Backup(*folder, &entry, {&sink}); });
     const auto restore = As(user, [&] { return Restore(*folder, u"new", {kData}); });
-    for (const Common::Error& error : {backup, restore}) {
+    // The folder itself is in the archive too.
+    const auto itself = As(user, [&] {
+      const std::vector<Chunk> chunks = {Dos(0x10), Identity(128, 0751, "", kOther)};
+      return is_named ? Restore(*folder, u".", chunks) : Restore(*dir_, name, chunks);
+    });
+    for (const Common::Error& error : {backup, restore, itself}) {
       const Common::Error refusal = error.Find(kFileAccessDenied);
       EXPECT_EQ(!error, counts) << link << owner << user << is_named;
       EXPECT_TRUE(counts || (refusal && refusal.Head()->GetAString("path") == temp_ / link))
           << link;
     }
-    EXPECT_EQ(Shell("ls target; rm -f target/new "s + link), counts ? "entry\nnew\n" : "entry\n");
+    EXPECT_EQ(Shell("stat -c %a target; ls target; chmod 755 target; rm -f target/new "s + link),
+              counts ? "751\nentry\nnew\n" : "755\nentry\n");
   }
 }
 
