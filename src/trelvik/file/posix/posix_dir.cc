@@ -176,17 +176,16 @@ std::unique_ptr<rio_file> posix_dir::OpenHeld(int held, int flags, lock_mode loc
                                               const std::string& known_as) {
   constexpr auto kPatience = std::chrono::seconds(1);
   const std::string path = Platform::PathOfHeld(held);
-  const int plain_flags = (flags & O_ACCMODE) | O_NONBLOCK;
-  const auto end = std::chrono::steady_clock::now() + kPatience;
+  auto end = std::chrono::steady_clock::now() + kPatience;
   while (true) {
     auto file = Open(path, flags | O_NONBLOCK, locks, /*mode=*/0, /*no_cache=*/false, known_as);
     const bool is_held_up = !file && NumberOf(last_error) == EWOULDBLOCK;
     if (!is_held_up || std::chrono::steady_clock::now() > end) return file;
-    // Who has locked it is not waited for.
-    if (Open(path, plain_flags, lock_mode::byte_ranges)) {
-      return Open(path, flags, locks, /*mode=*/0, /*no_cache=*/false, known_as);
+    if (Open(path, (flags & O_ACCMODE) | O_NONBLOCK, lock_mode::byte_ranges)) {
+      end = {};  // There is no lease, or no longer, and who has locked the file is not waited for.
+    } else {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
 }
 
