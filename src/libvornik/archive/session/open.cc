@@ -144,8 +144,7 @@ int load_archive(archive* ar, const ar_found_header& header) {
     if (const int result = give_up_later_commits(ar, header)) return result;
   }
   ar_space_cache_populate(ar);
-  const int result = ar_reopen_init(ar);
-  return result == 0 && !header.is_chosen ? ar_make_room(ar) : result;
+  return ar_reopen_init(ar);
 }
 
 void take_into_use(archive* ar) {
