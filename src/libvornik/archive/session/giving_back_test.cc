@@ -1,11 +1,8 @@
 #include "libkiv_io/clock.h"
-#include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/testing/disk_use.h"
 #include "libvornik/archive/testing/items.h"
 #include "libvornik/archive/testing/validate.h"
-#include "libvornik/maps/unused_map.h"
 #include "libvornik/testing/content.h"
-#include "libvornik/trees/lsm.h"
 #include "libvornik/upkeep.h"
 #include "tests/support/stand_in.h"
 
@@ -155,18 +152,14 @@ CO_TEST(GivingBack, AFirstBackupOfManySmallFilesTakesLittleMoreThanItNeeds) {
     archive_set_autocommit_params(each, kMiB / 4, 300'000, 0);
     archive_set_punch_hole_thresholds(each, 50, kMiB, 4096);
   });
-  // The unused-space map must never make anybody wait for its merges.
-  for (lsm* map : ar->maps->all()) {
-    if (map != ar->maps->unused) lsm_set_merge_thresholds(*map, 200, 2);
-  }
   uint64_t most = 0;
   disk.judge = [&](const FaultyDir::Call& call) -> FaultyDir::Fate {
     if (call.op == "write") most = std::max(most, AllocatedBytes(storage));
     return {};
   };
   ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
-  for (int i = 0; i < 20'000; ++i) {
-    ASSERT_EQ(Put(ar, std::to_string(i * 7919 % 20'000) + std::string(200, 'x'), "bytes"), 0);
+  for (int i = 0; i < 30'000; ++i) {
+    ASSERT_EQ(Put(ar, std::to_string(i * 7919 % 30'000) + std::string(200, 'x'), "bytes"), 0);
   }
   ASSERT_EQ(archive_slice_finish(ar), 0);
   ASSERT_EQ(archive_commit(ar), 0);
