@@ -190,12 +190,12 @@ int UndoHalves(archive* ar) {
 // Going on would soon lose the files of another computer, or of a disk that is away.
 int Refuse(const std::string& folder, size_t gone, size_t all) {
   std::cerr
-      << folder << ": nothing was stored. Files of the last backup that are not here: " << gone
-      << " of " << all << ".\n"
-      << "- Is the disk mounted?\n"
-      << "- If those are the files of another computer or folder, give this one an archive of "
-      << "its own: set ARCHIVE_NAME to a new name.\n"
-      << "- If they were deleted or renamed on purpose, run \"backup-anyway\" once.\n";
+      << folder << ": nothing was stored, since " << gone << " of the last backup's " << all
+      << " files are not here.\n"
+         "- Is the disk mounted?\n"
+         "- Are they those of another computer or folder? Give this one an archive of its own, "
+         "with a new name in ARCHIVE_NAME.\n"
+         "- Have you deleted or renamed them? Run \"backup-anyway\" once.\n";
   all_well = false;
   return 0;
 }
@@ -285,7 +285,10 @@ int RestoreAll(archive* ar, const std::string& root) {
     const int restored = Restore(ar, root + list.item.name, list.item);
     if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
     result = First(result, restored);
-    if (ConcernsAll(restored)) break;
+    if (ConcernsAll(restored)) {
+      std::cerr << "No later file was restored. Try again, into another folder.\n";
+      break;
+    }
   }
   ar_item_list_release(&list);
   return First(result, more);

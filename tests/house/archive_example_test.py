@@ -158,10 +158,30 @@ class ArchiveExample(Installed):
         self.archive("backup")
         (other / "mine 0").touch()  # Nine in ten are missing.
         for _ in range(2):
-            with self.assertRaisesRegex(AssertionError, "(?s)9 of 10.*ARCHIVE_NAME.*backup-anyway"):
+            with self.assertRaisesRegex(AssertionError,
+                                        "(?s) 9 of .* 10 files.*ARCHIVE_NAME.*backup-anyway"):
                 self.archive("backup", other)
         self.archive("backup", other, ARCHIVE_NAME="other")
         run("diff", "-r", self.files, self.restored())
         run("diff", "-r", other, self.restored(ARCHIVE_NAME="other"))
         self.archive("backup-anyway", other)
         run("diff", "-r", other, self.restored())
+
+    def test_a_restore_goes_on_after_a_damaged_file_but_not_without_its_storage(self):
+        for number in range(10):
+            (self.files / f"file {number}").write_bytes(os.urandom(MB))
+        self.archive("backup")
+        with open(self.archive_file, "r+b") as archive:
+            archive.seek(5 * MB + MB // 2)
+            archive.write(bytes(100))
+        with self.assertRaisesRegex(AssertionError, "file 5: Data is corrupted"):
+            self.restored()
+        self.assertEqual(len(list(self.home.glob("*/restored/*"))), 9)
+
+        service, store = self.service(gateway={"capabilities": {"proto_v2": "always"}})
+        self.archive("backup", None, *store)
+        locked = -22
+        service.add_fault({"request": "read", "nth": 10, "times": 1000, "code": locked})
+        with self.assertRaisesRegex(AssertionError, "locked\nNo later file was restored") as failure:
+            self.restored(*store)
+        self.assertEqual(str(failure.exception).count("/file "), 1)
