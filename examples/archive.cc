@@ -88,27 +88,24 @@ int Fill(ar_item* item, kiv_co_file& file, uint64_t size, kiv_sys_result* read) 
   return First(result, archive_stream_close(stream));
 }
 
-std::string About(const kiv_stat& file) {
+int Store(archive* ar, const std::string& path, const std::string& name, const kiv_stat& listed) {
   char about[100];
-  snprintf(about, sizeof about, "%o %ju %ju", file.mode & 0777, file.mtime_us, file.ctime_us);
-  return about;
-}
-
-int Store(archive* ar, const std::string& path, const std::string& name, kiv_stat now) {
+  snprintf(about, sizeof about, "%o %ju %ju", listed.mode & 0777, listed.mtime_us, listed.ctime_us);
   ar_item_info last;
   const int known = archive_item_query_info(ar, name, AR_LATEST_SLICE, &last);
   if (known < 0) return known;
-  if (last.completed && last.size == now.size && last.user_value == About(now)) return 0;
+  if (last.completed && last.size == listed.size && last.user_value == about) return 0;
 
   kiv_co_file_ptr file;
   kiv_sys_result read = kiv_co_file_open(path, KIV_O_RDONLY, 0, file);
-  if (read.ok()) read = kiv_co_file_fstat(file->descriptor(), now);  // It was listed long ago.
   if (read.failed()) return Skip(path, read);
+  struct stat now = {};  // It may have been listed hours ago.
+  fstat(file->descriptor(), &now);
   // Without KIV_O_TRUNC: what a try that was cut off has stored of a large file is not sent again.
   ar_item* item = nullptr;
   if (int result = archive_item_open(ar, name, 0, KIV_O_RDWR | KIV_O_CREAT, &item)) return result;
-  int result = Fill(item, *file, now.size, &read);
-  if (result == 0) result = archive_item_set_user_value(item, About(now));
+  int result = Fill(item, *file, now.st_size, &read);
+  if (result == 0) result = archive_item_set_user_value(item, about);
   if (result == 0 && read.ok()) result = archive_item_complete(item);
   if (read.failed()) Skip(path, read);  // And `UndoHalves` takes back what is incomplete.
   return First(result, archive_item_close(item));
@@ -130,8 +127,8 @@ kiv_sys_result List(const std::string& root, const std::string& folder,
   });
 }
 
-// Goes by the names' order, which the map keeps and the archive has too. In any other order, many
-// files would take a hundred times as long to look up.
+// Goes by the order of the names, which the map keeps, and the archive too: in a folder's own
+// order, looking up many files reads the index again and again.
 int StoreAll(archive* ar, const std::string& root) {
   std::map<std::string, kiv_stat> left = {{"/", {}}};
   while (!left.empty()) {
