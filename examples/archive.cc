@@ -98,9 +98,9 @@ int Store(archive* ar, const std::string& path, const std::string& name, const k
 
   kiv_co_file_ptr file;
   kiv_sys_result read = kiv_co_file_open(path, KIV_O_RDONLY, 0, file);
-  if (read.failed()) return Skip(path, read);
   struct stat now = {};  // It may have been listed hours ago.
-  fstat(file->descriptor(), &now);
+  if (read.ok()) read = kiv_sys_result::of_call(fstat(file->descriptor(), &now));
+  if (read.failed()) return Skip(path, read);
   // Without KIV_O_TRUNC: what a try that was cut off has stored of a large file is not sent again.
   ar_item* item = nullptr;
   if (int result = archive_item_open(ar, name, 0, KIV_O_RDWR | KIV_O_CREAT, &item)) return result;

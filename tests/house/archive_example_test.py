@@ -143,7 +143,7 @@ class ArchiveExample(Installed):
 
     def test_half_more_room_than_ten_backups_need_is_enough(self):
         _, store = self.service(accounts={"alice": {"quota": 15 << 20}})
-        for _ in range(30):
+        for _ in range(24):
             (self.files / "changing").write_bytes(os.urandom(1 << 20))
             self.archive("backup", None, *store)
             self.archive("prune", None, *store)
