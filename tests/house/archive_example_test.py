@@ -180,8 +180,11 @@ class ArchiveExample(Installed):
 
         service, store = self.service(gateway={"capabilities": {"proto_v2": "always"}})
         self.archive("backup", None, *store)
+        before = service.counter("gateway.pread")
+        self.restored(*store)
+        reads = service.counter("gateway.pread") - before
         locked = -22
-        service.add_fault({"request": "read", "nth": 10, "times": 1000, "code": locked})
+        service.add_fault({"request": "read", "nth": reads - 2, "times": 1000, "code": locked})
         with self.assertRaisesRegex(AssertionError, "locked\nNo later file was restored") as failure:
             self.restored(*store)
         self.assertEqual(str(failure.exception).count("/file "), 1)
