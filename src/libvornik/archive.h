@@ -44,8 +44,9 @@ inline constexpr uint32_t AR_ANY_VOLUME = UINT32_MAX;
 
 // Opens the newest commit. Any number of readers may stand beside one writer; a second writer gets
 // AR_ERR_LOCKED, on the storage service only after the time-out for opening a file. A file without
-// a commit is AR_ERR_CORRUPTED and is left alone. Rewrite mode, which uses freed space again, needs
-// a folder: elsewhere it is AR_ERR_NOT_SUPPORTED.
+// a commit is AR_ERR_CORRUPTED and is left alone. If the last volume is away, it is
+// AR_ERR_FILE_NOT_FOUND with its path. Rewrite mode, which uses freed space again, needs a folder:
+// elsewhere it is AR_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int archive_open(archive* ar, ar_io_dir* dir, const std::string& name, uint32_t mode,
                                 ar_error* error);
 // Opens the newest commit that ends at or before `offset` in the file of `volume`. A writable open
@@ -61,7 +62,8 @@ TRELVIK_EXPORT int archive_open_single_file(archive* ar, ar_io_file* file, uint6
 TRELVIK_EXPORT int archive_commit(archive* ar);
 
 // Commits, checks that the space adds up, and releases the files whatever the result. No item may
-// be open.
+// be open. After AR_ERR_NO_SPACE the next open finds all the room that the archive could make: do
+// what has failed once more.
 TRELVIK_EXPORT int archive_close(archive* ar, ar_error* error);
 
 // Makes all running and later work fail with AR_ERR_CANCELED; the archive must still be closed.
@@ -85,8 +87,8 @@ TRELVIK_EXPORT void archive_set_allow_upgrade(archive* ar, bool allow);
 TRELVIK_EXPORT void archive_set_allow_write_mode_change(archive* ar, bool allow);
 // Default: on. Without it a backup that is killed begins anew, however long it has run.
 TRELVIK_EXPORT void archive_set_autocommit(archive* ar, bool enabled);
-// A removal punches holes when this share and this many bytes are unused. In append mode a finished
-// slice does so too, from a 64th of the bytes on. Defaults: 50 percent, 1 GiB, and holes from 4 KiB
+// A removal punches holes when this share and this many bytes are unused. In append mode other
+// commits do so too, from a 64th of the bytes on. Defaults: 50 percent, 1 GiB, and holes from 4 KiB
 // on; on a network share these are never below 1 MiB. Lower the first two where space is dear.
 TRELVIK_EXPORT void archive_set_punch_hole_thresholds(archive* ar, uint32_t percent, uint64_t size,
                                                       uint64_t min_hole_size);
@@ -161,8 +163,8 @@ TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);
 // be listed or deleted by itself. Default: as paths. The archive must have no names yet.
 TRELVIK_EXPORT void archive_set_plain_sort(archive* ar);
 // The size of a volume; 0, the default, for one file. Change it where files may not grow so large.
-// The first commit raises it if it needs more room itself. The size of objects can only be set
-// before the open.
+// All but the last get 4 KiB more. The first commit raises it if it needs more room itself. The
+// size of objects can only be set before the open.
 TRELVIK_EXPORT void archive_set_split_size(archive* ar, uint64_t bytes);
 // Freed space stays untouched for at least this long. Default: 0.
 TRELVIK_EXPORT void archive_set_reuse_delay(archive* ar, uint32_t seconds);

@@ -73,7 +73,6 @@ uint64_t ar_space::preallocated_end() const { return data_area_.tail(); }
 
 std::vector<ar_page_range> ar_space::unreserved(ar_page_range range) const {
   std::vector<ar_page_range> parts;
-  if (is_held_) return parts;
   for (auto next = reserved_.upper_bound(range.start);
        next != reserved_.end() && next->second.start < range.end; ++next) {
     if (next->second.start > range.start) parts.push_back({range.start, next->second.start});
@@ -260,6 +259,12 @@ int ar_space::reuse(ar_page_range range, bool deallocated) {
   const std::lock_guard lock(mutex);
   cache_drop(range);
   return transactions_.record(take_unused({range, deallocated}));
+}
+
+void ar_space::withhold(ar_page_range range) {
+  KIV_ASSERT(mutex.locked);
+  cache_drop(range);
+  reserved_.emplace(range.end, ar_run{range});
 }
 
 int ar_space::deallocate(ar_page_range range) {
