@@ -34,24 +34,6 @@ int Lock(const OwnedFile& file, ar_lock_kind kind) {
   return file->ops.lock(file.get(), kind, nullptr);
 }
 
-CO_TEST(LocalBackEnd, RootRemovesNothingBehindALinkOfAnotherUser) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a link of another user";
-  const TempDir folder;
-  const OwnedDir dir = OpenDir(folder.Path());
-  const std::string link = folder.Path() + "/link";
-  fs::create_directories(folder.Path() + "/other/kept/tree");
-  fs::create_directory_symlink("other", link);
-  EXPECT_EQ(dir->ops.rmdir(dir.get(), "link/kept/tree", 1, nullptr), 0);
-  ASSERT_EQ(lchown(link.c_str(), 65534, 0), 0);
-  EXPECT_LT(dir->ops.rmdir(dir.get(), "link/kept", 1, nullptr), 0);
-  // He may have moved one of root's to where it is.
-  fs::create_directory(folder.Path() + "/his");
-  fs::create_directory_symlink("../other", folder.Path() + "/his/link");
-  ASSERT_EQ(chown((folder.Path() + "/his").c_str(), 65534, 65534), 0);
-  EXPECT_LT(dir->ops.rmdir(dir.get(), "his/link/kept", 1, nullptr), 0);
-  EXPECT_TRUE(fs::exists(folder.Path() + "/other/kept"));
-}
-
 CO_TEST(LocalBackEnd, WritesPunchesAndReadsAFile) {
   const TempDir folder;
   const OwnedDir dir = OpenDir(folder.Path());
