@@ -52,7 +52,7 @@ std::array<uint8_t, AR_PAGE_SIZE> first_page_of(const ar_vol& vol) {
   return page;
 }
 
-// Taking over an empty file harms nobody, and this page may be left of our own last try.
+// An empty file is taken, and this page may be left of our own last try.
 int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
   std::array<uint8_t, AR_PAGE_SIZE + 1> found;
   const int count = file->ops.pread(file, found.data(), found.size(), 0, error);
@@ -62,8 +62,8 @@ int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* 
   return is_ours ? 0 : refuse_taken_name(io, file->path, error);
 }
 
-// An empty file may have been laid there for us, and be readable for all. A later volume is for
-// whom the first one is for: a group that shares the archive has set that one's mode.
+// A file that was prepared for us may be readable for all. A later volume is for whom the first one
+// is for: a group that shares the archive has set that one's mode.
 int set_access_if_empty(ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
   if (!file->ops.set_access) return 0;
   uint64_t size = 0;
@@ -81,7 +81,8 @@ int write_first_page(const ar_vol& vol, ar_io_file* file, ar_error* error) {
                                                               : file->ops.sync(file, 0, error));
 }
 
-// Of a later volume that is to be made. Nobody else makes one while we hold the archive's lock.
+// An empty file that we may not open is removed. No other writer makes a later volume while we hold
+// the archive's lock.
 int open_file(const ar_io* io, const ar_vol& vol, const std::string& name, bool makes,
               ar_io_file** file, ar_error* error) {
   const auto open = [&](ar_error* latest) {

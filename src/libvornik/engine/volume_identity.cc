@@ -6,6 +6,7 @@
 #include <shared_mutex>
 
 #include "libkiv_io/log.h"
+#include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
 #include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"

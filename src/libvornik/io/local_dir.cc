@@ -133,8 +133,9 @@ int local_dir_stat(ar_io_dir* dir, const std::string& name, uint32_t flags, kiv_
   std::string path;
   if (const int result = full_path(dir, name, &path, error)) return result;
   const kiv_sys_result result = kiv_co_filejob(kiv_disk_of(path), [&] {
-    return (flags & KIV_STAT_NOFOLLOW) != 0 ? kiv_sync_stat(path, flags, *status)
-                                            : ar_io_stat_by_rule(path, *status, refusal);
+    const bool is_direct = name.empty() || (flags & KIV_STAT_NOFOLLOW) != 0;
+    return is_direct ? kiv_sync_stat(path, flags, *status)
+                     : ar_io_stat_by_rule(path, *status, refusal);
   });
   ar_error_test_and_set(error, &refusal);
   return ar_io_convert_sys_err(result, "kiv_sync_stat", path, error);

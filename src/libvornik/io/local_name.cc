@@ -25,24 +25,44 @@ constexpr const char* kMisleadingLink =
 
 struct named_entry {
   std::string path;
-  std::string name;
-  Platform::UniqueFd folder;
-  Platform::UniqueFd entry;  // None if nothing has the name.
+  bool exists = false;
   struct stat folder_status {};
   struct stat status {};
+  // Held where others may change the folder, so that all is asked of the same entry.
+  std::string name;
+  Platform::UniqueFd folder;
+  Platform::UniqueFd entry;
 };
 
-kiv_sys_result hold(named_entry& found) {
+kiv_sys_result look_at(named_entry& found) {
   std::string_view name = found.path;
   const std::string folder = ar_io_get_dir_path(&name);
-  found.name = name;
-  found.folder = Platform::UniqueFd(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-  if (!found.folder || fstat(found.folder.Get(), &found.folder_status) != 0) {
-    return kiv_sys_result::failure(errno);
+  if (stat(folder.c_str(), &found.folder_status) != 0) return kiv_sys_result::failure(errno);
+  if (Platform::OnlyWeMayChange(found.folder_status)) {
+    found.exists = lstat(found.path.c_str(), &found.status) == 0;
+  } else {
+    found.name = name;
+    found.folder = Platform::UniqueFd(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!found.folder || fstat(found.folder.Get(), &found.folder_status) != 0) {
+      return kiv_sys_result::failure(errno);
+    }
+    found.entry = Platform::HoldEntry(found.folder.Get(), found.name);
+    found.exists = found.entry && fstat(found.entry.Get(), &found.status) == 0;
   }
-  found.entry = Platform::HoldEntry(found.folder.Get(), found.name);
-  if (!found.entry) return errno == ENOENT ? KIV_OK : kiv_sys_result::failure(errno);
-  return kiv_sys_result::of_call(fstat(found.entry.Get(), &found.status));
+  return found.exists || errno == ENOENT ? KIV_OK : kiv_sys_result::failure(errno);
+}
+
+int read_link(const named_entry& found, std::string& text) {
+  return found.entry ? Platform::ReadLink(found.entry.Get(), "", text)
+                     : Platform::ReadLink(AT_FDCWD, found.path, text);
+}
+
+// What leads the host to the same entry, whatever has the name by now.
+std::string way_to(const named_entry& found) {
+  if (!found.folder || !Platform::HasPathsOfHeld()) return found.path;
+  return found.exists
+             ? Platform::PathOfHeld(found.entry.Get())
+             : ar_io_append_local_path(Platform::PathOfHeld(found.folder.Get()), found.name);
 }
 
 kiv_sys_result refuse(const named_entry& found, const char* why, ar_error& refusal) {
@@ -60,21 +80,21 @@ kiv_sys_result follow(named_entry& found, uint32_t flags, ar_error& refusal) {
   const bool writes = (flags & KIV_O_ACCMODE) != KIV_O_RDONLY;
   std::vector<named_entry> links;
   for (;;) {
-    if (const kiv_sys_result held = hold(found); held.failed()) return held;
-    if (found.entry && writes && !Platform::MayTake(found.folder_status, found.status)) {
+    if (const kiv_sys_result result = look_at(found); result.failed()) return result;
+    if (found.exists && writes && !Platform::MayTake(found.folder_status, found.status)) {
       return refuse(found, kAnothersFile, refusal);
     }
-    if (!found.entry || !S_ISLNK(found.status.st_mode)) break;
+    if (!found.exists || !S_ISLNK(found.status.st_mode)) break;
     if (links.size() == kMostLinks) return kiv_sys_result::failure(ELOOP);
     std::string text;
-    if (Platform::ReadLink(found.entry.Get(), "", text) != 0) return kiv_sys_result::failure(errno);
+    if (read_link(found, text) != 0) return kiv_sys_result::failure(errno);
     std::string_view name = found.path;
     if (!text.starts_with('/')) text = ar_io_append_local_path(ar_io_get_dir_path(&name), text);
     links.push_back(std::exchange(found, named_entry{.path = text}));
   }
-  if (!found.entry && (flags & KIV_O_CREAT) == 0) return kiv_sys_result::failure(ENOENT);
+  if (!found.exists && (flags & KIV_O_CREAT) == 0) return kiv_sys_result::failure(ENOENT);
   // What is missing would be made in the folder.
-  const struct stat& target = found.entry ? found.status : found.folder_status;
+  const struct stat& target = found.exists ? found.status : found.folder_status;
   const auto misleads = [&](const named_entry& link) {
     return !Platform::MayFollow(link.folder_status, link.status, target);
   };
@@ -83,21 +103,10 @@ kiv_sys_result follow(named_entry& found, uint32_t flags, ar_error& refusal) {
   return refuse(*refused, kMisleadingLink, refusal);
 }
 
-// Where others may change the folder, the host is led to what we hold, whatever has the name now.
-std::string way_to(const named_entry& found) {
-  const bool is_safe = Platform::OnlyWeMayChange(found.folder_status);
-  if (is_safe || !Platform::HasPathsOfHeld()) return found.path;
-  return found.entry
-             ? Platform::PathOfHeld(found.entry.Get())
-             : ar_io_append_local_path(Platform::PathOfHeld(found.folder.Get()), found.name);
-}
-
-// Whoever has laid an empty file may have it open, or it is another name of a file elsewhere.
+// Another user who has laid an empty file may have it open, and read what we write, or it is
+// another name of a file elsewhere.
 bool remove_laid_file(const named_entry& found) {
-  if (!S_ISREG(found.status.st_mode) || found.status.st_size != 0 ||
-      Platform::OnlyWeMayChange(found.folder_status)) {
-    return false;
-  }
+  if (!found.entry || !S_ISREG(found.status.st_mode) || found.status.st_size != 0) return false;
   constexpr int kFlags = O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   const Platform::UniqueFd file(openat(found.folder.Get(), found.name.c_str(), kFlags));
   struct stat locked;
@@ -114,11 +123,11 @@ kiv_sys_result ar_io_open_by_rule(const std::string& path, uint32_t flags, uint3
   for (int attempt = 1;; ++attempt) {
     named_entry found{.path = path};
     if (const auto result = follow(found, flags, refusal); result.failed()) return result;
-    if ((flags & KIV_O_CREAT) != 0 && found.entry && remove_laid_file(found)) found.entry = {};
-    const uint32_t its_flags = found.entry ? flags & ~KIV_O_CREAT : flags | KIV_O_EXCL;
+    if ((flags & KIV_O_CREAT) != 0 && remove_laid_file(found)) found.exists = false;
+    const uint32_t its_flags = found.exists ? flags & ~KIV_O_CREAT : flags | KIV_O_EXCL;
     const kiv_sys_result opened =
         ar_safe_posix_sync_open(way_to(found), its_flags, mode, descriptor);
-    const bool has_changed = opened.errno_value() == (found.entry ? ENOENT : EEXIST);
+    const bool has_changed = opened.errno_value() == (found.exists ? ENOENT : EEXIST);
     if (!has_changed || attempt == kAttempts) return opened;
   }
 }

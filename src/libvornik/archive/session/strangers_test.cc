@@ -139,7 +139,7 @@ CO_TEST(ArchiveStrangers, AVolumeOfAGroupsArchiveMovesToAnotherDisk) {
   }
   const std::string volume = add_index(ar.name, 1);
   std::filesystem::copy_file(storage.Path(volume), disk / volume);
-  Give(disk / volume, kAlice, GroupMember::kGroup, 0660);
+  Give(disk / volume, kBob, GroupMember::kGroup, 0660);
   std::filesystem::remove(storage.Path(volume));
   std::filesystem::create_symlink(disk / volume, storage.Path(volume));
   for (const uid_t user : {uid_t{0}, kBob, kAlice, uid_t{0}}) {
@@ -201,7 +201,7 @@ CO_TEST(ArchiveStrangers, ARemovalReadsNoWholeVolume) {
     const TestStorage storage;
     FaultyDir watched(storage);
     TestArchive ar(watched.get(), kCreate, SplitAt(1 << 20));
-    for (int slice = 0; slice < 3; ++slice) BackUp(ar, {{"file", Noise(10'000'000, slice)}});
+    for (int slice = 0; slice < 3; ++slice) BackUp(ar, {{"file", Noise(4'000'000, slice)}});
     ASSERT_EQ(ar.Close(), 0);
     volumes = storage.Files().size();
     ASSERT_EQ(chmod(storage.Path("").c_str(), is_shared ? 0775 : 0755), 0);
