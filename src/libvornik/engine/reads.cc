@@ -16,7 +16,8 @@ constexpr size_t kFlows = 8;
 constexpr uint64_t kFirstWindow = (128 << 10) - AR_PAGE_SIZE;
 constexpr uint64_t kLaterWindow = 256 << 10;
 constexpr size_t kRuns = 16;  // A look-up may go on with one in each level of its tree.
-constexpr uint64_t kLongRun = 32 << 10;
+// More than one segment takes, behind which the next piece of a file may lie anywhere.
+constexpr uint64_t kLongRun = 320 << 10;
 constexpr uint32_t kLeastForWorker = 384 << 10;
 constexpr uint32_t kFeederPatienceMs = 1000;
 

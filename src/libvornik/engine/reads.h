@@ -7,7 +7,7 @@
 #include "libvornik/engine/io.h"
 
 // A read flag, beside a class below it: the reader expects to want no neighbour of the page. It is
-// read ahead of only once such readers have asked for 32 KiB in a row.
+// read ahead of only once such readers have asked for 320 KiB in a row.
 inline constexpr uint8_t AR_READ_SCATTERED = 0x80;
 
 // The page at `offset`: cached, or with its read queued. Never none, since a failure is a page

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "libkiv_io/bug.h"
+#include "libkiv_io/checksum.h"
 #include "libvornik/base/big_endian.h"
 
 namespace {
@@ -33,6 +34,12 @@ uint64_t dedup_golomb_val(lsm_kv key) {
 uint32_t dedup_key_locality(lsm_kv key) {
   KIV_ASSERT(key.len == sizeof(dedup_key));
   return load_be32(key.data + DEDUP_SHORT_HASH_SIZE);
+}
+
+uint64_t dedup_key_digest(lsm_kv key) { return kiv_crc64(0, key.data, key.len); }
+
+uint64_t dedup_key_digest(dedup_hash hash, uint32_t locality) {
+  return dedup_key_digest(lsm_kv(key_of(hash, locality)));
 }
 
 std::unique_ptr<lsm> dedup_map_create(ar_io* io, lsm_params params, bool with_filters) {

@@ -18,6 +18,9 @@ inline constexpr lsm_cmp_fn dedup_map_key_cmp = lsm_key_cmp;
 // A key's short hash as a number, which is what the filters hold.
 uint64_t dedup_golomb_val(lsm_kv key);
 uint32_t dedup_key_locality(lsm_kv key);
+// The sum of these over many keys, wrapping round, tells whether two sets of them are the same.
+uint64_t dedup_key_digest(lsm_kv key);
+uint64_t dedup_key_digest(dedup_hash hash, uint32_t locality);
 
 // `params` brings name, id and hooks. Old formats of the archive have no room for filters.
 std::unique_ptr<lsm> dedup_map_create(ar_io* io, lsm_params params, bool with_filters = true);

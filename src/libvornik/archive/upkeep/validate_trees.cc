@@ -53,6 +53,18 @@ struct page_claim {
   uint64_t segment_id = 0;
 };
 
+// Equal if two walks, each in its own order, have met the same keys.
+struct key_set {
+  uint64_t count = 0;
+  uint64_t sum = 0;
+
+  void add(uint64_t digest) {
+    ++count;
+    sum += digest;
+  }
+  bool operator==(const key_set&) const = default;
+};
+
 class tree_check {
  public:
   explicit tree_check(ar_validation& validation) : v_(validation), ar_(validation.ar) {}
@@ -93,7 +105,7 @@ class tree_check {
   std::vector<segment_tally> segments_;
   std::vector<page_claim> claims_;
   uint64_t linked_names_ = 0;  // Those whose hard-link entry was found.
-  uint64_t found_dedup_keys_ = 0;
+  key_set dedup_keys_;         // Those that the segments should have.
   ar_size_totals sizes_;
   bool has_slices_ = false;  // The map was read to its end.
   bool has_names_ = false;
@@ -246,24 +258,38 @@ int tree_check::check_segments() {
     segments_.push_back({.id = id, .refs = info.refs, .pages = info.pages});
     claims_.push_back({{info.first_page, info.first_page + info.pages}, "segment", id});
     sizes_.data += int64_t{info.pages} * AR_PAGE_SIZE;
-    if (!info.has_hash()) continue;
-    const int keyed = dedup_map_query(ar_->maps->dedup, info.hash, id);
-    if (keyed < 0) return keyed;
-    found_dedup_keys_ += keyed;
-    if (keyed == 0) v_.finding("segment %" PRIu64 " has no deduplication key", id);
+    if (info.has_hash()) dedup_keys_.add(dedup_key_digest(info.hash, static_cast<uint32_t>(id)));
   }
   std::sort(segments_.begin(), segments_.end(),
             [](const segment_tally& a, const segment_tally& b) { return a.id < b.id; });
   return found;
 }
 
+// Looking up a key costs a read where the map exceeds the cache, so this is left for the case that
+// something is wrong.
 int tree_check::check_dedup_keys() {
-  uint64_t count = 0;
-  const int result = count_entries(*ar_->maps->dedup, &count);
-  if (result == 0 && count > found_dedup_keys_) {
-    v_.finding("%" PRIu64 " deduplication keys have no segment", count - found_dedup_keys_);
+  key_set stored;
+  lsm_iter keys(*ar_->maps->dedup);
+  int found = lsm_lookup_ge(keys, {});
+  for (; found > 0; found = lsm_lookup_next(keys)) stored.add(dedup_key_digest(keys.key));
+  if (found < 0 || stored == dedup_keys_) return found;
+
+  uint64_t with_segment = 0;
+  lsm_iter iter(*ar_->maps->segments);
+  found = lsm_lookup_ge(iter, {});
+  for (; found > 0; found = lsm_lookup_next(iter)) {
+    const uint64_t id = lsm_key2segment_id(iter.key);
+    const segment_info info = lsm_val2segment_info(iter.value);
+    if (!info.has_hash()) continue;
+    const int keyed = dedup_map_query(ar_->maps->dedup, info.hash, id);
+    if (keyed < 0) return keyed;
+    with_segment += keyed;
+    if (keyed == 0) v_.finding("segment %" PRIu64 " has no deduplication key", id);
   }
-  return result;
+  if (found == 0 && stored.count > with_segment) {
+    v_.finding("%" PRIu64 " deduplication keys have no segment", stored.count - with_segment);
+  }
+  return found;
 }
 
 int tree_check::check_extents() {

@@ -162,6 +162,13 @@ const Damage kDamages[] = {
     {"a missing deduplication key",
      [](Patient& p) { return dedup_map_del(p.ar->maps->dedup, p.segment.hash, p.segment_id); },
      "has no deduplication key", nullptr},
+    {"a deduplication key of another content",
+     [](Patient& p) {
+       const int removed = dedup_map_del(p.ar->maps->dedup, p.segment.hash, p.segment_id);
+       ++p.segment.hash.front();
+       return std::min(removed, dedup_map_add(p.ar->maps->dedup, p.segment.hash, p.segment_id));
+     },
+     "1 deduplication keys have no segment", nullptr},
     {"a missing slice record", [](Patient& p) { return p.ar->slices->erase(1); },
      "item \"victim\" is of slice 1, which has no record", nullptr},
 };
