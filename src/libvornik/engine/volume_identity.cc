@@ -126,7 +126,7 @@ int vol_check_opened(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_er
     const int others = is_others(io, vol, file, error);
     is_same = others < 0 ? others : 1 - others;
   }
-  if (is_same != 0) return std::min(ar_slot_error(is_same), 0);
+  if (is_same != 0) return ar_slot_error(is_same);
   return refuse(io, file, "is another file than before", AR_ERR_CHANGED);
 }
 
