@@ -81,24 +81,6 @@ int write_first_page(const ar_vol& vol, ar_io_file* file, ar_error* error) {
                                                               : file->ops.sync(file, 0, error));
 }
 
-// An empty file that we may not open is removed. No other writer makes a later volume while we hold
-// the archive's lock.
-int open_file(const ar_io* io, const ar_vol& vol, const std::string& name, bool makes,
-              ar_io_file** file, ar_error* error) {
-  const auto open = [&](ar_error* latest) {
-    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), file, latest);
-  };
-  ar_error details;
-  int result = ar_idle_files_make_room(&details, open);
-  if (makes && result == -KIV_ERR_NOT_PERMITTED && vol_is_left_empty(io, vol.index) &&
-      io->dir->ops.unlink_file(io->dir, name, nullptr) >= 0) {
-    ar_error_fini(&details);
-    result = ar_idle_files_make_room(&details, open);
-  }
-  ar_error_test_and_set(error, &details);
-  return result;
-}
-
 int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   KIV_ASSERT(io->dir != nullptr && !(write && io->mode == AR_MODE_READONLY));
   const bool is_object = ar_io_is_object_storage(io);
@@ -106,7 +88,13 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   const bool makes = write && !vol->closed;
   ar_io_file* file = nullptr;
   ar_error details;
-  const int opened = open_file(io, *vol, name, makes, &file, &details);
+  // Its writer may have been killed before he could share it with us.
+  if (vol->is_new && vol_is_left_empty(io, vol->index)) {
+    io->dir->ops.unlink_file(io->dir, name, nullptr);
+  }
+  const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
+    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, latest);
+  });
   if (makes) io->write.names_changed = true;
   if (opened == -KIV_ERR_IS_DIR && vol->is_new) {
     return refuse_taken_name(io, ar_io_path_of(io, name), error);

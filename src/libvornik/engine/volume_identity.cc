@@ -167,10 +167,11 @@ int vol_check_writer(const ar_io* io, const ar_vol* vol, ar_error* error) {
 }
 
 bool vol_is_left_empty(const ar_io* io, uint32_t index) {
+  const bool is_possible = index != 0 && (io->features & AR_IO_LOCAL) != 0 && has_volume_files(io);
   kiv_stat status;
-  const auto stat_name = io->dir->ops.stat;
-  return index != 0 && stat_name != nullptr &&
-         stat_name(io->dir, add_index(io->name, index), KIV_STAT_NOFOLLOW, &status, nullptr) >= 0 &&
+  return is_possible &&
+         io->dir->ops.stat(io->dir, add_index(io->name, index), KIV_STAT_NOFOLLOW, &status,
+                           nullptr) >= 0 &&
          (status.mode & KIV_S_IFMT) == KIV_S_IFREG && status.size == 0;
 }
 

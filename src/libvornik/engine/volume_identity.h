@@ -29,8 +29,8 @@ int vol_check_names(ar_io* io, ar_error* error);
 // Of an open volume.
 int vol_check_writer(const ar_io* io, const ar_vol* vol, ar_error* error);
 
-// Whether a file that we may not open is no volume, but what a writer has left who was killed
-// before he could share it with us: a later one without a byte.
+// Whether a later volume is an empty file, as one that its writer was killed over. While we hold
+// the archive's lock, no other writer makes one.
 bool vol_is_left_empty(const ar_io* io, uint32_t index);
 
 // Once all volumes are known: notes what their files are, so that no other is opened in the place
