@@ -52,7 +52,7 @@ std::array<uint8_t, AR_PAGE_SIZE> first_page_of(const ar_vol& vol) {
   return page;
 }
 
-// An empty file is taken, and this page may be left of our own last try.
+// Taking over an empty file harms nobody, and this page may be left of our own last try.
 int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
   std::array<uint8_t, AR_PAGE_SIZE + 1> found;
   const int count = file->ops.pread(file, found.data(), found.size(), 0, error);

@@ -124,7 +124,8 @@ CO_TEST(ArchiveStrangers, TheFolderDecidesWhichFilesAndLinksRootTakes) {
   }
 }
 
-// With `sudo`, since the disk is full. The link is root's, the volume a member's.
+// The administrator does it with `sudo`, since the disk is full: the link is root's, the volume a
+// member's.
 CO_TEST(ArchiveStrangers, AVolumeOfAGroupsArchiveMovesToAnotherDisk) {
   if (geteuid() != 0) GTEST_SKIP() << "needs other users";
   const TestStorage storage;
@@ -217,7 +218,7 @@ CO_TEST(ArchiveStrangers, ARemovalReadsNoWholeVolume) {
   EXPECT_LE(bytes_read[true], bytes_read[false] + volumes * (64 << 10));
 }
 
-// He may have it open, or keep another name of it.
+// Another user may have the file open that he has laid, or keep another name of it.
 CO_TEST(ArchiveStrangers, AnEmptyFileThatAnotherUserHasLaidGetsNothing) {
   if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
   const TestStorage storage;
