@@ -44,8 +44,9 @@ inline constexpr uint32_t AR_ANY_VOLUME = UINT32_MAX;
 
 // Opens the newest commit. Any number of readers may stand beside one writer; a second writer gets
 // AR_ERR_LOCKED, on the storage service only after the time-out for opening a file. A file without
-// a commit is AR_ERR_CORRUPTED and is left alone. Rewrite mode, which uses freed space again, needs
-// a folder: elsewhere it is AR_ERR_NOT_SUPPORTED.
+// a commit is AR_ERR_CORRUPTED and is left alone. If the last volume is away, it is
+// AR_ERR_FILE_NOT_FOUND with its path. Rewrite mode, which uses freed space again, needs a folder:
+// elsewhere it is AR_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int archive_open(archive* ar, ar_io_dir* dir, const std::string& name, uint32_t mode,
                                 ar_error* error);
 // Opens the newest commit that ends at or before `offset` in the file of `volume`. A writable open
@@ -161,8 +162,8 @@ TRELVIK_EXPORT void archive_set_hash_bits(archive* ar, uint32_t bits);
 // be listed or deleted by itself. Default: as paths. The archive must have no names yet.
 TRELVIK_EXPORT void archive_set_plain_sort(archive* ar);
 // The size of a volume; 0, the default, for one file. Change it where files may not grow so large.
-// The first commit raises it if it needs more room itself. The size of objects can only be set
-// before the open.
+// All but the last get 4 KiB more. The first commit raises it if it needs more room itself. The
+// size of objects can only be set before the open.
 TRELVIK_EXPORT void archive_set_split_size(archive* ar, uint64_t bytes);
 // Freed space stays untouched for at least this long. Default: 0.
 TRELVIK_EXPORT void archive_set_reuse_delay(archive* ar, uint32_t seconds);

@@ -2,9 +2,8 @@
 
 import contextlib
 import ctypes
-import socket
 
-from . import namespace
+from . import name_server, namespace
 from .accounts import Accounts
 from .faults import Faults
 from .gateway import session
@@ -23,7 +22,6 @@ _SERVERS = {
     "gateway": session.serve,
     "proxy": proxy.serve,
 }
-_NAME_SERVER_PORT = 53
 
 
 def described(host, port):
@@ -60,9 +58,10 @@ class Site:
         self.endpoints["proxy"] = next(each for each in proxies if each.state == "up")
         self.storage = self._add_storage_hosts()
         self._publish_names(cleanup, proxies)
-        self._silence_name_servers(cleanup)
+        self._start_name_servers(cleanup)
         addresses = [endpoint.address for endpoint in self.switchboard.endpoints]
-        self.tls = Tls(folder, settings, addresses + [host["host"] for host in self.storage])
+        names = [name_server.KNOWN_NAME, *(host["host"] for host in self.storage)]
+        self.tls = Tls(folder, settings, addresses + names)
         self.tls.prepare()
         self.tokens = Tokens(self.tls)
         self.accounts = Accounts(self)
@@ -110,12 +109,13 @@ class Site:
             endpoints.append(self.switchboard.add("proxy", port, state=state))
         return endpoints
 
-    def _silence_name_servers(self, cleanup):
-        if self.settings["name_servers"] == "silent":
-            for address in namespace.NAME_SERVERS:
-                sock = cleanup.enter_context(socket.socket(type=socket.SOCK_DGRAM))
-                sock.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)  # also another service's
-                sock.bind((address, _NAME_SERVER_PORT))
+    def _start_name_servers(self, cleanup):
+        kind = self.settings["name_servers"]
+        if kind == "absent":
+            return
+        known = self.endpoints["rest"].address if kind == "ipv4" else None
+        for address in namespace.NAME_SERVERS:
+            cleanup.callback(name_server.start(address, known))
 
     def _publish_names(self, cleanup, proxies):
         names = [(each.address, self.settings["proxy"]["name"]) for each in proxies]

@@ -257,6 +257,12 @@ def agent_of_somebody_else(machine):
     without_root_rights(machine)
 
 
+def agent_with_damaged_settings(machine):
+    machine.install_agent("a@b.c")
+    settings = machine.application_support / "Tarvion/Registry/Selvane.config"
+    settings.write_text(settings.read_text()[:50])
+
+
 def make_certificate(machine, *options):
     """Not the service's: this machine is to refuse it before any server sees it."""
     command = ["openssl", "req", "-x509", "-nodes", "-subj", "/CN=1#alice", "-keyout", "-"]
@@ -305,6 +311,7 @@ ONLY_V1 = {"gateway": {"capabilities": {"proto_v2": False}}}
 TINYPROXY = {"proxy": PROXY["proxy"] | {"program": "tinyproxy"}}
 NOT_PERMITTED = "0x00988070"
 LOCKED = "0x00980410"
+LOCK_LOST = "0x00980411"
 QUOTA_EXCEEDED = "0x0098005D"
 TRY_AGAIN = "0x00980074"
 UNAVAILABLE_IN_V2 = -40
@@ -928,6 +935,36 @@ class Waiting(Table, ToolTest):
             scenario=faults(gateway("space_usage", code=TRY_AGAIN)), limits=SHORT),
         Run("the server puts the request off, -v2", "-v2", 2, [waiting(PUT_OFF), f"| {PUT_OFF}…"],
             scenario=faults(gateway("space_usage", code=UNAVAILABLE_IN_V2)), limits=SHORT),
+    ]
+
+
+class LastScreen(Table, ToolTest):
+    """What people read first: in a hotel, on a cheap router, after a mistyped word."""
+
+    AT_ONCE = 6
+    SHORT = Limits(patience=1, deadline=5, writing=1, reading=60)
+    RUNS = [
+        Run("no words at all", "", 1, [USAGE], leaves=["-u=LOGIN"], login=NOBODY),
+        Run("a blank in place of the '='", "-u alice", 1, [USAGE], leaves=["-u=LOGIN"], login=NOBODY),
+        *(Run(f"the host {host}", f"'-h={host}'", 2, [], own_network=True,
+              leaves=[f"https://{host} is not a valid address. A host name has only"])
+          for host in ("cloud,test", "cloud test", "wölke.test", "cloud.test:44x")),
+        Run("http:// in front of the host", "-h=http://{rest}", 2, [], leaves=["needs HTTPS"]),
+        Run("a hotel's certificate", "", 2, [], leaves=["wants a login in a browser first"],
+            scenario={"certificates": {"rest": "stranger"}}),
+        Run("damaged settings of the agent", "-c=local", 6, [NO_CERTIFICATE],
+            leaves=["Selvane.config are damaged"], prepare=agent_with_damaged_settings),
+        Run("name servers that never answer for IPv6", "-h=cloud.test -c=none", 0, [HOSTS_ONLY],
+            never=["…a firewall…", "…the server is overloaded…"], own_network=True, limits=SHORT,
+            scenario={"name_servers": "ipv4"},
+            prepare=variable("RES_OPTIONS", "timeout:1 attempts:1")),
+        Run("large packets to the storage are lost", "", 2, [], limits=SHORT,
+            leaves=["encryption has not been set up", "large ones are lost on the way"],
+            scenario=faults(gateway("connect", do="silence"))),
+        Run("the line was down while reading", "", 2, ["Average write speed: …", DELETING, "Error …"],
+            leaves=["the link was down or this machine asleep"], limits=SHORT,
+            scenario=alice() | {"gateway": {"sync": False}} |
+            faults(gateway("read", code=LOCK_LOST))),
     ]
 
 

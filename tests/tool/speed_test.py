@@ -66,5 +66,5 @@ class SpeedTest(ToolTest):
         self.assertEqual(outcome.status, 2, outcome.console)
         lines = ["Starting reading test...", "Attempt to delete the file …", "Error …"]
         self.assert_says(machine, outcome.console, lines)
-        self.assert_never_says(machine, outcome.console, ["Average …"])
+        self.assert_never_says(machine, outcome.console, ["Average read …"])
         self.assertEqual(machine.service.files(), {})

@@ -183,6 +183,7 @@ int orvel_connect_attempt::start_tls(kiv_co_file& tls) {
       kiv_co_log(KIV_LOG_WARNING, "TLS connect failed with error '%s'",
                  kiv_ssl_socket_err_msg(tls));
     trouble_.text = kiv_ssl_socket_err_msg(tls);
+    trouble_.connect_errno = result.errno_value();
     return result.to_err();
   }
   return finish_server_check(trust, tls, name, trouble_.text);

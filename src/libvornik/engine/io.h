@@ -44,7 +44,7 @@ struct ar_vol {
   uint64_t start;
   bool written = false;        // Changed since its last sync: the next one syncs it.
   bool is_new = false;         // Has no file yet. The first write makes it.
-  bool is_substitute = false;  // Another volume of its number may be away.
+  bool mark_tried = false;     // `vol_mark_earlier` has done what it can.
   ar_io_file* file = nullptr;  // Owned; null while it is closed.
   kiv_co_mutex mutex;          // Held while the file is opened, grown or closed.
 

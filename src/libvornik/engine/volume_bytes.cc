@@ -71,15 +71,14 @@ int read_part(ar_io_file* file, uint64_t offset, std::vector<uint8_t>& part, ar_
 constexpr size_t kVolumeCountAt = AR_PAGE_HEADER_SIZE + 6;
 constexpr size_t kFlagsAt = AR_PAGE_HEADER_SIZE + 8;
 constexpr size_t kUuidAt = AR_PAGE_HEADER_SIZE + 16;
-constexpr size_t kSessionAt = AR_PAGE_HEADER_SIZE + 32;
-constexpr size_t kSessionSize = 16;
 constexpr size_t kOffsetAt = AR_PAGE_HEADER_SIZE + 72;
-constexpr size_t kCommitOffsetAt = AR_PAGE_HEADER_SIZE + 80;
 constexpr size_t kVolumesAt = AR_PAGE_HEADER_SIZE + 112;
 constexpr size_t kVolumeSize = 12;
 constexpr size_t kMaxVolumes = 331;
-constexpr uint32_t kHasCopy = 2;  // In the flags.
-constexpr uint32_t kClosesVolume = 4;
+constexpr uint32_t kClosesVolume = 4;  // In the flags. Older versions look for it in the mark.
+
+// Where a commit-information page has its own mark.
+constexpr std::array<uint8_t, 4> kMark = {'N', 'E', 'X', 'T'};
 
 bool was_written_to(const uint8_t* page, uint32_t index, uint64_t file_offset) {
   const size_t count = std::min<size_t>(load_be16(page + kVolumeCountAt), kMaxVolumes);
@@ -98,19 +97,6 @@ const uint8_t* last_commit_info(Bytes pages) {
     if (page[1] == AR_PAGE_CI && ar_page_type_if_intact(page) == AR_PAGE_CI) return page;
   }
   return nullptr;
-}
-
-// Older writers have closed a volume with an ordinary checkpoint. No other lies right behind the
-// commit that it repeats and comes from the same session.
-bool follows_own_commit(Bytes end) {
-  const uint8_t* last = &end[end.size() - AR_PAGE_SIZE];
-  const uint64_t distance = load_be64(last + kOffsetAt) - load_be64(last + kCommitOffsetAt);
-  if (distance == 0 || distance >= end.size() || distance % AR_PAGE_SIZE != 0) return false;
-  const uint8_t* commit = last - distance;
-  const bool has_copy = (load_be32(commit + kFlagsAt) & kHasCopy) != 0;
-  return distance == (has_copy ? 2 : 1) * AR_PAGE_SIZE &&
-         last_commit_info({commit, AR_PAGE_SIZE}) &&
-         std::memcmp(commit + kSessionAt, last + kSessionAt, kSessionSize) == 0;
 }
 
 }  // namespace
@@ -135,37 +121,6 @@ int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error) {
   // A power cut may have left torn pages there, and the last commit lies before them.
   const int writer = vol_find_writer(file, index, std::nullopt, error);
   return writer < 0 ? writer : (writer == kThisArchive ? 1 : 0);
-}
-
-int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error) {
-  if (size < AR_PAGE_SIZE || size % AR_PAGE_SIZE != 0) return 0;
-  // The last page, and room for a commit and its copy in front of it.
-  const uint64_t length = std::min<uint64_t>(size, 3 * AR_PAGE_SIZE);
-  std::vector<uint8_t> end;
-  const int result = read_part(file, size - length, end, error);
-  // The search for the last commit passes over one unreadable page: a commit's copy.
-  if (result == -KIV_ERR_IO || (result == 0 && end.size() != length)) return 0;
-  if (result != 0) return result;
-  const Bytes last = Bytes(end).last(AR_PAGE_SIZE);
-  // The checkpoint has been superseded since, and punched. Nothing else ends with a hole.
-  if (is_zero(last)) return 1;
-  const uint8_t* page = last_commit_info(last);
-  if (page == nullptr) return 0;
-  return (load_be32(page + kFlagsAt) & kClosesVolume) != 0 || follows_own_commit(end) ? 1 : 0;
-}
-
-int vol_is_only_begun(ar_io_file* file, ar_error* error) {
-  std::vector<uint8_t> part;
-  if (const int result = read_part(file, 0, part, error)) return result;
-  if (part.size() <= AR_PAGE_SIZE) {
-    part.resize(AR_PAGE_SIZE);
-    const bool is_made_for_it = load_be32(&part[4]) == 0 && part[AR_PAGE_HEADER_SIZE] == 1;
-    return is_zero(Bytes(part).first(kSectorSize)) || part[1] == AR_PAGE_CI || is_made_for_it;
-  }
-  const uint8_t* page = last_commit_info(Bytes(part).first(AR_PAGE_SIZE));
-  const bool is_checkpoint =
-      page != nullptr && load_be64(page + kOffsetAt) != load_be64(page + kCommitOffsetAt);
-  return is_checkpoint ? 1 : 0;
 }
 
 std::optional<ar_vol_uuid> vol_read_uuid(ar_io_file* file) {
@@ -212,4 +167,36 @@ int vol_find_writer(ar_io_file* file, uint32_t index, const std::optional<ar_vol
   }
   if (unreadable != 0) return unreadable;
   return end == 0 ? kNoWriter : kUnknownWriter;
+}
+
+std::array<uint8_t, AR_PAGE_SIZE> vol_make_mark(const ar_vol_uuid& uuid, uint32_t index,
+                                                uint64_t start, uint64_t file_offset) {
+  std::array<uint8_t, AR_PAGE_SIZE> page{};
+  std::copy(kMark.begin(), kMark.end(), &page[AR_PAGE_HEADER_SIZE]);
+  store_be16(&page[kVolumeCountAt], 1);
+  store_be32(&page[kFlagsAt], kClosesVolume);
+  std::copy(uuid.begin(), uuid.end(), &page[kUuidAt]);
+  store_be64(&page[kOffsetAt], start + file_offset);
+  store_be32(&page[kVolumesAt], index);
+  store_be64(&page[kVolumesAt + 4], start);
+  ar_page_fill_header(page.data(), AR_PAGE_CI);
+  return page;
+}
+
+int vol_has_mark(ar_io_file* file, uint32_t index, const ar_vol_uuid& uuid, ar_error* error) {
+  uint64_t size = 0;
+  if (const int result = file->ops.get_file_size(file, &size, error); result < 0) return result;
+  if (size < AR_PAGE_SIZE || size % AR_PAGE_SIZE != 0) return 0;
+  std::array<uint8_t, AR_PAGE_SIZE> page;
+  const uint64_t offset = size - AR_PAGE_SIZE;
+  ar_error details;
+  const int count = file->ops.pread(file, page.data(), page.size(), offset, &details);
+  if (count == -KIV_ERR_IO) return 0;  // The copy of a commit may be damaged, and nobody needs it.
+  if (count < 0) ar_error_test_and_set(error, &details);
+  if (count != static_cast<int>(page.size())) return std::min(count, 0);
+  const bool is_mark = std::equal(kMark.begin(), kMark.end(), &page[AR_PAGE_HEADER_SIZE]) &&
+                       std::equal(uuid.begin(), uuid.end(), &page[kUuidAt]);
+  return is_mark && last_commit_info(page) != nullptr && was_written_to(page.data(), index, offset)
+             ? 1
+             : 0;
 }

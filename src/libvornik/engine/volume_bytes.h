@@ -7,19 +7,12 @@
 #include <optional>
 
 #include "libvornik/handles.h"
+#include "libvornik/pages/format.h"
 
 using ar_vol_uuid = std::array<uint8_t, 16>;
 
 // 1 if the file begins as volume `index` could, else 0.
 int vol_begins_like_one(ar_io_file* file, uint32_t index, ar_error* error);
-
-// 1 if a writer has closed the volume before it was full, to go on in the next one. `size` is the
-// file's.
-int vol_was_closed(ar_io_file* file, uint64_t size, ar_error* error);
-
-// 1 if the file is empty, or was begun in the place of a volume that may be away: then its first
-// page is a checkpoint or, until that is written, says so.
-int vol_is_only_begun(ar_io_file* file, ar_error* error);
 
 // That of the archive's first header, from the file of volume 0. None if it cannot be read.
 std::optional<ar_vol_uuid> vol_read_uuid(ar_io_file* file);
@@ -33,3 +26,11 @@ enum vol_writer {
 };
 int vol_find_writer(ar_io_file* file, uint32_t index, const std::optional<ar_vol_uuid>& uuid,
                     ar_error* error);
+
+// The page behind the last one of a volume whose archive has gone on in a later one
+// (engine/volume_mark.h). `vol_find_writer` takes it for a commit-information page, a search for
+// commits does not.
+std::array<uint8_t, AR_PAGE_SIZE> vol_make_mark(const ar_vol_uuid& uuid, uint32_t index,
+                                                uint64_t start, uint64_t file_offset);
+// 1 if the file ends with the mark of this volume, else 0.
+int vol_has_mark(ar_io_file* file, uint32_t index, const ar_vol_uuid& uuid, ar_error* error);

@@ -46,19 +46,15 @@ int refuse_taken_name(const ar_io* io, const std::string& path, ar_error* error)
 // What a new volume begins with until its own first page is written. Once this is on the disk, the
 // file can be told from somebody else's, whatever a power cut leaves behind it: zeros, or what the
 // disk has held there before.
-std::array<uint8_t, AR_PAGE_SIZE> first_page_of(const ar_vol& vol) {
-  std::array<uint8_t, AR_PAGE_SIZE> page{AR_PAGE_MAGIC, AR_PAGE_DATA};
-  page[AR_PAGE_HEADER_SIZE] = vol.is_substitute ? 1 : 0;  // `vol_is_only_begun` looks for it.
-  return page;
-}
+constexpr std::array<uint8_t, AR_PAGE_SIZE> kFirstPage{AR_PAGE_MAGIC, AR_PAGE_DATA};
 
 // Taking over an empty file harms nobody, and this page may be left of our own last try.
-int check_empty(const ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
+int check_empty(const ar_io* io, ar_io_file* file, ar_error* error) {
   std::array<uint8_t, AR_PAGE_SIZE + 1> found;
   const int count = file->ops.pread(file, found.data(), found.size(), 0, error);
   if (count < 0) return ar_slot_error(count);
   const bool is_ours = count <= static_cast<int>(AR_PAGE_SIZE) &&
-                       std::equal(found.begin(), found.begin() + count, first_page_of(vol).begin());
+                       std::equal(found.begin(), found.begin() + count, kFirstPage.begin());
   return is_ours ? 0 : refuse_taken_name(io, file->path, error);
 }
 
@@ -73,10 +69,9 @@ int set_access_if_empty(ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error
   return ar_slot_error(result);
 }
 
-int write_first_page(const ar_vol& vol, ar_io_file* file, ar_error* error) {
-  const auto page = first_page_of(vol);
-  const int count = file->ops.pwrite(file, 0, page.data(), page.size(), 0, error);
-  if (count >= 0 && count != static_cast<int>(page.size())) return AR_ERR_NO_SPACE;
+int write_first_page(ar_io_file* file, ar_error* error) {
+  const int count = file->ops.pwrite(file, 0, kFirstPage.data(), kFirstPage.size(), 0, error);
+  if (count >= 0 && count != static_cast<int>(kFirstPage.size())) return AR_ERR_NO_SPACE;
   return ar_slot_error(count < 0 || file->ops.sync == nullptr ? count
                                                               : file->ops.sync(file, 0, error));
 }
@@ -114,8 +109,8 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
     if (rc == 0) rc = vol_check_opened(io, *vol, file, error);
   }
   const bool writes = io->mode != AR_MODE_READONLY;
-  if (rc == 0 && vol->is_new && writes) rc = check_empty(io, *vol, file, error);
-  if (rc == 0 && vol->is_new && makes) rc = write_first_page(*vol, file, error);
+  if (rc == 0 && vol->is_new && writes) rc = check_empty(io, file, error);
+  if (rc == 0 && vol->is_new && makes) rc = write_first_page(file, error);
   if (rc != 0) {
     file->ops.close(file, nullptr);
     return rc;

@@ -70,36 +70,6 @@ int look_into(ar_io* io, uint32_t index, ar_error* error, Look look) {
   return result;
 }
 
-// Also a page short of it. And a power cut may have taken a part of the last page.
-bool is_full(uint64_t size, uint64_t max_size) {
-  return size != 0 && (size + AR_PAGE_SIZE - 1) / AR_PAGE_SIZE + 1 >= max_size / AR_PAGE_SIZE;
-}
-
-// Volumes are copied from FAT disks to others, which do not tell of that limit.
-bool fills_fat(uint64_t size) { return size <= UINT32_MAX && is_full(size, UINT32_MAX); }
-
-// 1 if nothing has the name of this volume. A link that leads nowhere is a failure.
-int is_free(ar_io* io, uint32_t index, ar_error* error) {
-  const std::string name = add_index(io->name, index);
-  const auto stat_name = io->dir->ops.stat;
-  if (stat_name == nullptr) {
-    return look_into(io, index, nullptr, [](auto*) { return 0; }) == -KIV_ERR_NOT_FOUND;
-  }
-  kiv_stat status;
-  if (stat_name(io->dir, name, 0, &status, nullptr) != -KIV_ERR_NOT_FOUND) return 0;
-  if (stat_name(io->dir, name, KIV_STAT_NOFOLLOW, &status, nullptr) < 0) return 1;
-
-  ar_error details = {.code = -KIV_ERR_NOT_FOUND,
-                      .kind = AR_ERROR_KIND_KIV,
-                      .message = "The archive's last volume may be away: its link leads nowhere",
-                      .path = ar_io_path_of(io, name),
-                      .operation = "vol_find_absent"};
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\": %s", io->id, details.path.c_str(),
-          details.message.c_str());
-  ar_error_test_and_set(error, &details);
-  return AR_ERR_FILE_NOT_FOUND;
-}
-
 // What a file with a volume's name is, or a failure.
 enum verdict {
   kNoVolume,
@@ -268,42 +238,6 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
             ar_io_path_of(io, add_index(io->name, index)).c_str());
   }
   return result;
-}
-
-int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error) {
-  const auto look = [&](ar_io_file* file) {
-    const int result = file->ops.get_file_size(file, size, error);
-    if (result < 0) return result;
-    if (is_full(*size, vol_max_size(io)) || fills_fat(*size)) return 1;
-    ar_error details;
-    const int closed = vol_was_closed(file, *size, &details);
-    if (closed < 0) ar_error_test_and_set(error, &details);
-    return closed;
-  };
-  // On a share, a file that is open for writing can't be opened once more.
-  const ar_vol* known = vol_by_index(io, index);
-  const bool is_open = known != nullptr && known->file != nullptr;
-  const int result = is_open ? look(known->file) : look_into(io, index, error, look);
-  return result < 0 ? ar_slot_error(result) : result;
-}
-
-int vol_find_absent(ar_io* io, std::span<const uint32_t> listed, uint32_t* absent,
-                    ar_error* error) {
-  *absent = 0;
-  uint32_t last = vol_last(io)->index;
-  // Behind one that another follows the archive has gone on, however that one ends.
-  for (; std::find(listed.begin(), listed.end(), last + 1) != listed.end(); ++last) {
-    const int begun =
-        look_into(io, last + 1, error, [&](auto* file) { return vol_is_only_begun(file, error); });
-    if (begun < 0) return ar_slot_error(begun);
-    if (begun > 0) *absent = last + 1;
-  }
-  uint64_t size = 0;
-  const int ended = vol_has_ended(io, last, &size, error);
-  if (ended <= 0) return ended;
-  const int free = is_free(io, last + 1, error);
-  if (free > 0) *absent = last + 1;
-  return std::min(free, 0);
 }
 
 int vol_check_name(ar_io* io, const std::string& name, ar_error* error) {

@@ -106,7 +106,8 @@ uint64_t vol_max_size(const ar_io* io) {
   // An archive's first commit has to fit into one file, and no file system has so small ones.
   constexpr uint64_t kLeast = 64 << 10;
   if (!ar_io_is_multivolume(io) || io->max_file_size < kLeast) return io->split_size;
-  return std::min(io->split_size, io->max_file_size / AR_PAGE_SIZE * AR_PAGE_SIZE);
+  const uint64_t largest = io->max_file_size / AR_PAGE_SIZE * AR_PAGE_SIZE;
+  return std::min(io->split_size, largest - AR_PAGE_SIZE);  // Behind its end comes the mark.
 }
 
 uint64_t vol_io_bytes(const ar_io* io, uint64_t length, uint64_t offset) {

@@ -31,7 +31,7 @@ inline ar_vol* vol_first(ar_io* io) { return vol_find(io, 0); }
 inline ar_vol* vol_last(ar_io* io) { return vol_find(io, UINT64_MAX); }
 inline uint32_t vol_count(ar_io* io) { return vol_last(io)->index + 1; }
 
-// What a volume holds at most: the split size, or what the storage allows a file.
+// What a volume holds at most: the split size, or what the storage allows a file, less its mark.
 uint64_t vol_max_size(const ar_io* io);
 // How many of `length` bytes from `offset` on lie in the same volume or object.
 uint64_t vol_io_bytes(const ar_io* io, uint64_t length, uint64_t offset);
@@ -92,14 +92,6 @@ int vol_start(ar_io* io);
 // page is damaged, another of the first 16 or of the last 16 will do. So will zeros in all of
 // these, or in the first sector of a file that has no more than a page.
 int vol_is_made(ar_io* io, uint32_t index, ar_error* error);
-// Whether an archive that has come to the end of this file goes on in the next volume, 1 or 0, or a
-// failure: the file is full or a page short of it, or was closed earlier. Gives its size too.
-int vol_has_ended(ar_io* io, uint32_t index, uint64_t* size, ar_error* error);
-// The volume that is missing if the archive has gone on behind those that were `listed`, from the
-// last one that the engine knows; 0 if nothing hints at one. Only the end of the last one counts.
-// A volume that was only begun does not count as there. AR_ERR_FILE_NOT_FOUND, with its path in
-// `error`, if a link has the missing one's name: then it is on a disk that is away.
-int vol_find_absent(ar_io* io, std::span<const uint32_t> listed, uint32_t* absent, ar_error* error);
 // AR_ERR_INVALID_PARAMS, with a line that says why, if the engine was bound by the `name` of a
 // later volume and there is no such volume.
 int vol_check_name(ar_io* io, const std::string& name, ar_error* error);

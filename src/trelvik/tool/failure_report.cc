@@ -147,6 +147,7 @@ ExitStatus ReportParseFailure(const Common::Error& error) {
     std::cout << line << std::endl;
   }
   PrintHelp();
+  std::cout << SumUp(error) << std::endl;
   return ExitStatus::BadCommandLine;
 }
 

@@ -38,8 +38,12 @@ Http::ServerAddress GetServerAddress(const std::string& text) {
 
 std::string GetRegionalServer(const Http::ServerAddress& rest, const std::string& user,
                               const Route& route) {
+  if (!IsHttps(rest.Url)) {
+    throw Common::Error(LINE_TAG, Sorn::kServiceFailure,
+                        Core::FormatString(TEXT_TOOL_SERVICE_NEEDS_HTTPS, rest.Url));
+  }
   std::string url = GetSorn(rest, route)->GetRegionalServer(user);
-  if (IsHttps(rest.Url) && !IsHttps(url)) {
+  if (!IsHttps(url)) {
     throw Common::Error(
         LINE_TAG, Sorn::kUnexpectedResponse,
         Core::FormatString(TEXT_TOOL_DATA_CENTRE_NOT_ENCRYPTED, Network::WithoutUsers(url)));

@@ -8,7 +8,9 @@
 #include "trelvik/bridge/runtime/runtime.h"
 #include "trelvik/config/resources/program_resources.h"
 #include "trelvik/core/host/environment.h"
+#include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/core/time/iso_time_format.h"
 #include "trelvik/logging/log.h"
 #include "trelvik/tool/console/ending_signals.h"
@@ -50,6 +52,7 @@ ExitStatus Run(Options& options, const TimeLimits& limits, Common::String& remin
   if (options.User.empty()) {
     Log(LOG_TAG, Logging::kError, "User is not specified\r\n");
     PrintHelp();
+    Remind(options, Core::FormatString(TEXT_TOOL_NO_LOGIN));
     return ExitStatus::BadCommandLine;
   }
   Verify(options, limits, reminder);

@@ -16,6 +16,9 @@ WRONG_PATH = 0x00988075
 ZEROS = -27  # these two exist in version 2 only
 SESSION_LOST = -60
 
+# GATEWAY, RESOURCE_LIMIT and UNAVAILABLE: the same request may succeed a moment later.
+PASSING = {-9, -33, -40}
+
 _RUNTIME_NUMBERS = {
     NOT_FOUND: -8,
     INVALID_REQUEST: -30,

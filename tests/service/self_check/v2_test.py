@@ -134,6 +134,18 @@ class Version2Test(unittest.TestCase):
         self.assertEqual(client.call(DIRLIST, LIST_ONE), b"\0\0\1\2\0\2b\0")
         self.assertEqual(self.service.counter("gateway.rename"), 1)
 
+    def test_a_close_refused_in_passing_leaves_the_file_open_and_locked(self):
+        codes = -9, -33, -40
+        faults = [{"request": "close", "nth": n, "code": code} for n, code in enumerate(codes, 1)]
+        client = self.start(faults=faults)
+        opening = OPEN_WRITE, struct.pack(">HH", 1, len(PATH)) + PATH
+        handle = client.call(*opening)[:8]
+        for code in codes:
+            self.assertEqual(client.call(CLOSE, handle), code)
+            self.assertEqual(client.call(*opening), -22)
+        self.assertEqual(client.call(CLOSE, handle), b"")
+        self.assertEqual(client.call(CLOSE, client.call(*opening)[:8]), b"")
+
     def test_a_stale_handle_and_a_gap_are_breaches(self):
         client = self.start()
         for seq, words in (0, "which this session lacks"), (2, "number 1 never came"):

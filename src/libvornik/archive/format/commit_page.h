@@ -13,9 +13,6 @@ inline constexpr std::size_t AR_CI_MAX_VOLUMES = 331;
 
 // Set in the `flags` of a commit page that has its copy right behind it.
 inline constexpr uint32_t AR_CI_HAS_COPY = 2;
-// Set in the `flags` of a checkpoint that ends its volume before that is full: the archive goes on
-// in the next one. The engine looks for it too (engine/volume_bytes.cc).
-inline constexpr uint32_t AR_CI_CLOSES_VOLUME = 4;
 
 struct ar_ci_volume {
   uint32_t index = 0;

@@ -26,9 +26,11 @@ bool FailOneStepOfACommit(const TestStorage& storage, ar_mode mode, int nth, boo
   EXPECT_EQ(archive_commit(ar), 0);
   EXPECT_EQ(AddRawEntries(ar, 20, 20), 0);
 
+  const uint64_t commit_seq = archive_get_commit_seq(ar);
   faulty.judge = [&](const FaultyDir::Call& call) {
     const bool counts = call.op == "write" || call.op == "sync" || call.op == "sync_dir";
-    if (!counts || --nth != 0) return FaultyDir::Fate{};
+    const bool is_durable = archive_get_commit_seq(ar) != commit_seq;  // Marks may follow.
+    if (!counts || is_durable || --nth != 0) return FaultyDir::Fate{};
     return FaultyDir::Fate{.error = KIV_ERR_IO, .carried_out = carried_out};
   };
   const int result = archive_commit(ar);
@@ -93,7 +95,8 @@ CO_TEST(ArchiveCommit, TheCopyLiesInTheVolumeOfItsPageWhichStaysWithinItsSize) {
     EXPECT_EQ(vol_find(ar->io.get(), commit_page),
               vol_find(ar->io.get(), commit_page + AR_PAGE_SIZE));
   }
-  for (const auto& [name, bytes] : storage.Files()) EXPECT_LE(bytes.size(), kSplit) << name;
+  constexpr size_t kMark = AR_PAGE_SIZE;
+  for (const auto& [name, bytes] : storage.Files()) EXPECT_LE(bytes.size(), kSplit + kMark) << name;
 }
 
 CO_TEST(ArchiveCommit, WhatARunningMergeHasWrittenIsNotLostInACrash) {

@@ -1,8 +1,6 @@
 #include "libvornik/archive/session/giving_back.h"
 
-#include <optional>
 #include <string>
-#include <utility>
 
 #include "libkiv_io/error.h"
 #include "libkiv_io/log.h"
@@ -12,7 +10,6 @@
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/idle_space.h"
 #include "libvornik/archive/space/space.h"
-#include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/engine/volume_names.h"
@@ -130,9 +127,6 @@ int ar_fini_on_full_storage(archive* ar, ar_error* error) {
   ar_io_dir* dir = io->delete_on_close ? nullptr : ar_io_dir_get(io->dir);
   const std::string name = io->name;
   const ar_mode mode = io->mode;
-  // The last volume may be full, and the disk without room for the next. That one is not away.
-  std::optional<ar_ci> last;
-  if (!ar->space->is_held()) last = ar->position->committed;
   const int result = archive_fini(ar, error);
   if (dir == nullptr) return result;
 
@@ -141,7 +135,6 @@ int ar_fini_on_full_storage(archive* ar, ar_error* error) {
   again->io->context = kiv_context_alloc(io->context.get());  // `archive_cancel` ends this too.
   // Another writer may have it for hours, and the storage may be gone.
   kiv_context_set_timeout(*again->io->context, kLongestSecondOpen);
-  again->position->known_last = std::move(last);
   archive_set_allow_upgrade(again, true);
   archive_set_allow_write_mode_change(again, true);
   if (archive_open(again, dir, name, mode, nullptr) == 0) archive_close(again, nullptr);

@@ -19,6 +19,7 @@
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/engine/pagevec.h"
 #include "libvornik/engine/volume_identity.h"
+#include "libvornik/engine/volume_mark.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"
 #include "libvornik/maps/unused_map.h"
@@ -245,11 +246,11 @@ int archive_hdr_write(archive* ar, uint32_t flags) {
   position.committed = std::move(ci);
   position.found_session = position.session;
   io->delete_on_close = false;
-  ar->space->release();
   ar->autocommit->committed();
   ar_file_page_index_checkpoint(io->file_index,
                                 {position.uuid, position.commit_seq, position.session});
   ar_advance_commit_seq(ar);
+  vol_mark_earlier(io, position.committed.offs);
   if (const int result = ar_space_cover_tail(ar, end)) return result;
   const bool reuses = (flags & AR_COMMIT_ADVANCE_REUSE) != 0 || io->mode == AR_MODE_REWRITE;
   return reuses ? ar_advance_reuse_seq(ar) : 0;

@@ -5,6 +5,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/random.h"
+#include "libvornik/archive/session/commit.h"
 #include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/header_reader.h"
 #include "libvornik/archive/session/life.h"
@@ -92,12 +93,11 @@ int start_vol_on_write_protected_archive(archive* ar, int result) {
 }
 
 // A checkpoint with our session id lets a reopen tell our archive from one that another writer has
-// touched, and it shows whether the last volume can be written. Where an earlier volume may hold
-// what a commit needs that is away, it begins the next one, which tells the next open so.
+// touched, and it shows whether the last volume can be written.
 int ar_reopen_init(archive* ar) {
   ar_io* io = ar->io.get();
   const bool needs_one = ar_io_reopen_enabled(io) && ar->pending_upgrade == nullptr;
-  if (!needs_one && !ar->space->is_held()) {
+  if (!needs_one) {
     if (!could_be_write_protected(io)) return 0;
     kiv_log(KIV_LOG_INFO, "ar#%u: R/O: writing checkpoint to make sure archive is writable...",
             io->id);
@@ -105,16 +105,11 @@ int ar_reopen_init(archive* ar) {
   return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
 }
 
-bool has_tail(const archive* ar, const ar_found_header& header) {
-  return ar->io->allocated_size > header.commit_end;
-}
-
-// Where the tail could not be cut off, a checkpoint hides the commits in it before any of their
-// space is used again.
-int give_up_later_commits(archive* ar, const ar_found_header& header) {
+// Makes the commit that the caller has chosen the newest, before any space of the later ones is
+// used again. A killed writer would also leave the next one numbers that those have given already.
+int give_up_later_commits(archive* ar) {
   ar->transactions->mark_dirty();
-  if (!has_tail(ar, header) || ar_io_is_object_storage(ar->io.get())) return 0;
-  return start_vol_on_write_protected_archive(ar, ar_checkpoint_write_and_sync(ar));
+  return commit(ar, "return", 0);
 }
 
 // Whether a writer who goes on from the commit just found puts other data, under the same segment
@@ -124,7 +119,7 @@ bool overwrites_later_commits(archive* ar, const ar_found_header& header) {
   if (ar_is_readonly(ar) || ar_io_is_object_storage(io)) return false;
   const uint32_t next = vol_last(io)->index + 1;
   return std::find(header.volumes.begin(), header.volumes.end(), next) != header.volumes.end() ||
-         (io->mode == AR_MODE_REWRITE && has_tail(ar, header));
+         (io->mode == AR_MODE_REWRITE && io->allocated_size > header.commit_end);
 }
 
 int read_header_without_readers(archive* ar, const ar_found_header& header) {
@@ -140,12 +135,9 @@ int load_archive(archive* ar, const ar_found_header& header) {
                          : archive_hdr_read(ar, header);
   if (loaded != 0) return loaded;
   if (ar_is_readonly(ar)) return 0;
-  if (header.is_chosen) {
-    if (const int result = give_up_later_commits(ar, header)) return result;
-  }
   ar_space_cache_populate(ar);
-  const int result = ar_reopen_init(ar);
-  return result == 0 && !header.is_chosen ? ar_make_room(ar) : result;
+  if (const int result = ar_reopen_init(ar)) return result;
+  return header.is_chosen ? give_up_later_commits(ar) : ar_make_room(ar);
 }
 
 void take_into_use(archive* ar) {

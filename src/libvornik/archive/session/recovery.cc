@@ -9,11 +9,17 @@
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/session/header_writer.h"
+#include "libvornik/archive/session/scan.h"
+#include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/space.h"
+#include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
+#include "libvornik/base/big_endian.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/engine/writes.h"
+#include "libvornik/maps/notary_map.h"
+#include "libvornik/maps/unused_map.h"
 
 namespace {
 
@@ -45,10 +51,9 @@ int find_left_overs(ar_io* io, std::span<const uint32_t> volumes, std::vector<ui
   return 0;
 }
 
-// From the last one down to `first`. Those that are gone leave the list.
-int remove_left_overs(ar_io* io, uint32_t first, std::vector<uint32_t>& left_overs,
-                      ar_error* error) {
-  for (; !left_overs.empty() && left_overs.back() >= first; left_overs.pop_back()) {
+// From the last one down. Those that are gone leave the list.
+int remove_left_overs(ar_io* io, std::vector<uint32_t>& left_overs, ar_error* error) {
+  for (; !left_overs.empty(); left_overs.pop_back()) {
     ar_error details;
     const int result = vol_unlink(io, left_overs.back(), &details);
     if (result != 0 && result != AR_ERR_FILE_NOT_FOUND) {
@@ -59,23 +64,25 @@ int remove_left_overs(ar_io* io, uint32_t first, std::vector<uint32_t>& left_ove
   return 0;
 }
 
-// Lets the archive go on in volume `next`, and all before it stay as it is.
-int go_on_behind(archive* ar, uint32_t next) {
-  ar_io* io = ar->io.get();
+// Lets the archive go on in a new volume, and all that is here stay as it is.
+int go_on_behind(ar_io* io, std::span<const uint32_t> left_overs) {
   const auto whole_pages = [](uint64_t size) {
     return (size + AR_PAGE_SIZE - 1) / AR_PAGE_SIZE * AR_PAGE_SIZE;
   };
   uint64_t end = whole_pages(io->allocated_size);
-  for (uint32_t index = vol_last(io)->index + 1; index < next; ++index) {
+  const uint32_t next = (left_overs.empty() ? vol_last(io)->index : left_overs.back()) + 1;
+  for (const uint32_t index : left_overs) {
+    ar_vol_probe probe(io, index);
     uint64_t size = 0;
-    const int result = vol_has_ended(io, index, &size, &io->error);
-    if (result < 0) return result;
+    int result = vol_open(io, &probe.vol(), false, &io->error);
+    if (result == 0) result = ar_vol_size(probe.vol(), &size, &io->error);
+    if (result != 0) return result;
     if (size != 0) vol_alloc(io, index, end);
     end += whole_pages(size);
   }
+  kiv_log(KIV_LOG_INFO, "ar#%u: R/O: the archive goes on in volume %u", io->id, next);
   set_size(io, end);
-  vol_create(io, next, end)->is_substitute = true;
-  ar->space->hold();
+  vol_create(io, next, end);
   return 0;
 }
 
@@ -154,46 +161,18 @@ int garbage_tail_discard(ar_io* io, uint64_t end, const ar_found_header& header,
   return ar_io_write_sync(io);
 }
 
-bool is_known_to_be_last(const ar_position& position) {
-  const ar_ci& found = position.committed;
-  const auto& last = position.known_last;
-  return last && last->uuid == found.uuid && last->session == found.session &&
-         last->commit_seq == found.commit_seq;
-}
-
-// Gives up what lies behind the commit, but for what another one may need that is in a volume which
-// is away: all that is here stays until the next commit, and that one lies in a new volume of the
-// same number. So does what is write-protected.
+// Gives up what lies behind the commit. What is write-protected stays.
 int give_up_the_rest(archive* ar, uint64_t end, const ar_found_header& header,
                      std::vector<ar_io_range>& holes) {
   ar_io* io = ar->io.get();
   std::vector<uint32_t> left_overs;
   if (const int result = find_left_overs(io, header.volumes, left_overs)) return result;
-  uint32_t absent = 0;
-  if (ar_io_is_multivolume(io)) {
-    if (const int result = vol_find_absent(io, header.volumes, &absent, &io->error)) return result;
-    // Whoever has chosen a commit gives up all later ones.
-    if (header.is_chosen || is_known_to_be_last(*ar->position)) absent = 0;
-  }
   ar_error details;
-  int result = remove_left_overs(io, absent, left_overs, &details);
-  if (result == 0 && absent == 0) {
-    result = garbage_tail_discard(io, end, header, holes, &details);
-  }
-  if (result == AR_ERR_ACCESS && could_be_write_protected(io)) {
-    absent = (left_overs.empty() ? vol_last(io)->index : left_overs.back()) + 1;
-    result = 0;
-  }
-  if (result != 0) {
-    ar_error_test_and_set(&io->error, &details);
-    return result;
-  }
-  if (absent == 0) return 0;
-  kiv_log(KIV_LOG_WARNING,
-          "ar#%u: volume %u may be missing, or those before it can't be changed: the archive goes "
-          "on in a new one",
-          io->id, absent);
-  return go_on_behind(ar, absent);
+  int result = remove_left_overs(io, left_overs, &details);
+  if (result == 0) result = garbage_tail_discard(io, end, header, holes, &details);
+  if (result == AR_ERR_ACCESS && could_be_write_protected(io)) return go_on_behind(io, left_overs);
+  if (result != 0) ar_error_test_and_set(&io->error, &details);
+  return result;
 }
 
 // Enters what lies between the archive's end and `end`: the holes as deallocated, the rest as
@@ -207,6 +186,16 @@ int cover_tail(archive* ar, uint64_t end, std::span<const ar_io_range> holes) {
   return ar_space_cover_tail(ar, end);
 }
 
+// A volume of the later commits may come back one day. What it names has been written over by then,
+// and must not look like what it was: no merge and no segment gets a number of theirs. Another
+// return to the same commit has a session of its own, and so other numbers.
+void leave_numbers_to_later_commits(archive* ar) {
+  constexpr uint32_t kLeast = 1 << 24;
+  const uint32_t distance = kLeast + load_be32(ar->position->session.data()) % kLeast;
+  for (lsm* map : ar->maps->all()) map->seq += distance;
+  ar->slices->skip_segment_ids(distance);
+}
+
 }  // namespace
 
 int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
@@ -217,15 +206,11 @@ int ar_recover(archive* ar, uint64_t fsize, const ar_found_header& header) {
     if (io->allocated_size > commit_end) {
       log_tail(io, "has ", commit_end, io->allocated_size, "");
     }
-    uint32_t absent = 0;
-    if (ar_io_is_multivolume(io) && !header.is_chosen) {
-      if (const int result = vol_find_absent(io, header.volumes, &absent, &io->error))
-        return result;
-    }
     set_size(io, fsize);
     return ar_space_cover_tail(ar, commit_end);
   }
 
+  if (header.is_chosen) leave_numbers_to_later_commits(ar);
   if (const int result = sync_last_commit(io)) return result;
   ar_remove_left_over_objects(ar);
   std::vector<ar_io_range> holes;

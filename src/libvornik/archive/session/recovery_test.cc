@@ -48,9 +48,10 @@ CO_TEST(ArchiveRecovery, AllLeftOverVolumesAreSearchedAndRemoved) {
     ar.Reopen(AR_MODE_READONLY);
     EXPECT_EQ(CountRawEntries(ar), 50);
     ar.Reopen(AR_MODE_REWRITE);
+    const auto files = storage.Files();
     size_t stored = 0;
-    for (const auto& [name, bytes] : storage.Files()) stored += bytes.size();
-    EXPECT_EQ(stored, archive_get_size(ar));
+    for (const auto& [name, bytes] : files) stored += bytes.size();
+    EXPECT_EQ(stored, archive_get_size(ar) + (files.size() - 1) * AR_PAGE_SIZE);  // And marks.
     EXPECT_EQ(AddRawEntries(ar, 50, 50), 0);
     ar.Reopen(AR_MODE_READONLY);
     EXPECT_EQ(CountRawEntries(ar), 100);

@@ -27,7 +27,7 @@ CO_TEST(Reports, TheDescriptionTellsModeLimitsAndFlags) {
   archive_set_read_rate_limit(ar, 5 << 20);
   ASSERT_EQ(archive_slice_start_chain(ar, AR_SLICE_FULL), 0);
   EXPECT_THAT(archive_describe(ar),
-              MatchesRegex(".* size=20480:1:0/20480 split=3MB rd=5120KB uuid=[0-9a-f]{32} "
+              MatchesRegex(".* size=16384:1:0/16384 split=3MB rd=5120KB uuid=[0-9a-f]{32} "
                            "type=files features=d--au----"));
 }
 

@@ -6,7 +6,6 @@
 
 #include "libkiv_io/log.h"
 #include "libvornik/archive/format/header.h"
-#include "libvornik/engine/volume_bytes.h"
 #include "libvornik/engine/volumes.h"
 
 namespace {
@@ -128,47 +127,6 @@ int open_listed(ar_io* io, ar_vol& vol, uint32_t index, ar_error* error) {
   return vol_open(io, &vol, false, error);
 }
 
-// As far as it can be read.
-std::optional<ar_ci> newest_ci_in(ar_io* io, uint32_t index) {
-  ar_vol_probe probe(io, index);
-  ar_scan scan;
-  if (open_listed(io, probe.vol(), index, nullptr) != 0) return std::nullopt;
-  scan_volume(io, probe.vol(), AR_NO_OFFSET, scan, nullptr);
-  return scan.newest;
-}
-
-// Whether a writer began it in the place of a volume that was away.
-bool is_substitute(ar_io* io, uint32_t index) {
-  ar_vol_probe probe(io, index);
-  return open_listed(io, probe.vol(), index, nullptr) == 0 &&
-         vol_is_only_begun(probe.vol().file, nullptr) > 0;
-}
-
-// A writer may have begun new volumes while one was away that has come back since, and the newest
-// page of them is a checkpoint of an earlier commit than that one's. Gives the place of the volume
-// with the latest commit, from that of the checkpoint on, whose file is open.
-std::size_t find_later_commit(ar_io* io, std::span<const uint32_t> volumes, std::size_t place,
-                              ar_io_file* file, const ar_ci& newest) {
-  if (!newest.is_checkpoint()) return place;
-  uint32_t of_commit = 0;
-  for (const ar_ci_volume& volume : newest.volumes) {
-    if (volume.start <= newest.commit_offs) of_commit = volume.index;
-  }
-  const auto between = volumes.subspan(place + 1);
-  const auto end = std::find_if(between.begin(), between.end(),
-                                [&](uint32_t index) { return index <= of_commit; });
-  const auto begun = [io](uint32_t index) { return is_substitute(io, index); };
-  if (vol_is_only_begun(file, nullptr) <= 0 && std::none_of(between.begin(), end, begun)) {
-    return place;
-  }
-  // That commit need not be at the end of its volume: somebody may have been killed behind it.
-  const auto later = std::find_if(between.begin(), end, [&](uint32_t index) {
-    const std::optional<ar_ci> ci = newest_ci_in(io, index);
-    return ci && ci->uuid == newest.uuid && ci->commit_seq > newest.commit_seq;
-  });
-  return later == end ? place : place + 1 + (later - between.begin());
-}
-
 }  // namespace
 
 std::optional<ar_ci> ar_last_ci_in(const ar_io* io, std::span<uint8_t> bytes, uint32_t volume,
@@ -264,20 +222,13 @@ int ar_vol_probe::close(ar_error* error) { return vol_close(&own_, error); }
 
 int ar_find_newest_ci(ar_io* io, std::span<const uint32_t> volumes, uint64_t max_offset,
                       ar_newest_ci& newest, ar_error* error) {
-  for (std::size_t place = 0; place < volumes.size(); ++place) {
-    const uint32_t index = volumes[place];
+  for (const uint32_t index : volumes) {
     ar_error details;
     newest.index = index;
     ar_vol& vol = newest.volume.emplace(io, index).vol();
     int result = open_listed(io, vol, index, &details);
     if (result == 0) result = ar_ci_scan(io, vol, max_offset, newest.scan, &details);
-    if (result == 0 && newest.scan.newest) {
-      const std::size_t later =
-          find_later_commit(io, volumes, place, vol.file, *newest.scan.newest);
-      if (later == place) return 0;
-      newest.scan = {};
-      place = later - 1;
-    }
+    if (result == 0 && newest.scan.newest) return 0;
     if (result == 0) result = newest.volume->close(&details);
     if (result == 0 || (result == AR_ERR_FILE_NOT_FOUND && volumes.size() > 1)) continue;
     ar_error_test_and_set(error, &details);

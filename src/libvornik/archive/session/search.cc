@@ -1,6 +1,7 @@
 #include "libvornik/archive/session/search.h"
 
 #include <cinttypes>
+#include <optional>
 #include <shared_mutex>
 
 #include "libkiv_io/log.h"
@@ -9,6 +10,8 @@
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/base/hex.h"
+#include "libvornik/engine/storage.h"
+#include "libvornik/engine/volume_mark.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/engine/writes.h"
 
@@ -238,6 +241,23 @@ int begins_anew(ar_io* io, int found, const ar_scan& scan, ar_error* error) {
   return result == 0 ? 1 : result;
 }
 
+// Finds the archive's newest CI page: `ar_find_newest_ci`, or AR_ERR_FILE_NOT_FOUND if a later
+// volume has had a commit and is away. That is asked before anything is loaded, since the missing
+// volume's commits may have given up what this one needs.
+int find_last_ci(ar_io* io, std::vector<uint32_t>& volumes, ar_newest_ci& newest, ar_error* error) {
+  for (std::optional<uint32_t> marked;; marked = newest.index) {
+    newest.scan = {};
+    const int found = ar_find_newest_ci(io, volumes, AR_NO_OFFSET, newest, error);
+    if (found != 0 || !ar_io_is_multivolume(io)) return found;
+    const int has_mark =
+        vol_has_mark(newest.volume->vol().file, newest.index, newest.scan.newest->uuid, error);
+    if (has_mark <= 0) return ar_slot_error(has_mark);
+    if (marked == newest.index) return vol_refuse_absent(io, newest.index, volumes, error);
+    // Under a reader, the writer may have gone on in another volume since this was listed.
+    if (const int result = list_volumes(io, true, volumes, error)) return result;
+  }
+}
+
 // A share may give a file another number each time.
 ar_file_id first_file_id(ar_io* io) {
   if (ar_io_is_object_storage(io) || !(io->features & AR_IO_UNLINK_WHILE_OPEN)) return {};
@@ -273,7 +293,8 @@ int ar_search_archive(archive* ar, bool create, uint32_t volume, uint64_t offset
 
   ar_newest_ci newest;
   ar_error details;
-  const int found = ar_find_newest_ci(io, searched, offset, newest, &details);
+  const int found = header.is_chosen ? ar_find_newest_ci(io, searched, offset, newest, &details)
+                                     : find_last_ci(io, header.volumes, newest, &details);
   int result = found;
   if (found == 0) {
     result = load_commit(ar, newest.volume->vol(), newest.scan, header, &details);

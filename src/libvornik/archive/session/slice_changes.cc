@@ -7,14 +7,12 @@
 #include "libvornik/archive/items/items.h"
 #include "libvornik/archive/session/commit.h"
 #include "libvornik/archive/slices/slices.h"
-#include "libvornik/archive/space/checkpoint.h"
 #include "libvornik/archive/space/space.h"
 #include "libvornik/archive/state/admission.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/base/hex.h"
 #include "libvornik/engine/volumes.h"
-#include "libvornik/engine/writes.h"
 
 namespace {
 
@@ -58,13 +56,12 @@ int open_slice(archive* ar, const ar_slice& slice) {
   return transaction.finish(result);
 }
 
-// The old volume ends with a checkpoint, and is whole before the new one exists.
+// Behind all that running merges have written.
 int start_volume(archive* ar) {
   ar_io* io = ar->io.get();
   if (!ar_io_is_multivolume(io) || ar_io_is_object_storage(io)) return 0;
   const std::lock_guard writing(ar->space->write_mutex);
-  int result = ar_checkpoint_write(ar, AR_CI_CLOSES_VOLUME);
-  if (result == 0) result = ar_io_write_barrier(io);
+  const int result = ar_space_cover_reserved_tail(ar);
   return result < 0 ? result : vol_start(io);
 }
 

@@ -46,6 +46,7 @@ class ar_slices {
   uint64_t next_extent_seq() { return ++extent_seq_; }
   uint64_t next_segment_id() { return ++last_segment_id_; }
   uint64_t last_segment_id() const { return last_segment_id_; }
+  void skip_segment_ids(uint32_t count) { last_segment_id_ += count; }
 
   // False for a segment that lies before the start of the chain, or that a differential skips.
   bool may_deduplicate_with(uint64_t segment_id) const;

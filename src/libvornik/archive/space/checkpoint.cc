@@ -97,11 +97,10 @@ int ar_ci_write_commit(archive* ar, ar_ci& ci, uint64_t* end) {
   return result;
 }
 
-int ar_checkpoint_write(archive* ar, uint32_t flags) {
+int ar_checkpoint_write(archive* ar) {
   uint64_t offset = 0;
   if (const int result = ar_ci_preallocate(ar, &offset)) return result;
   ar_ci checkpoint = ar->position->committed;
-  checkpoint.flags |= flags;
   return ar_ci_write(ar, checkpoint, offset);
 }
 

@@ -26,9 +26,8 @@ int ar_ci_write(archive* ar, ar_ci& ci, uint64_t offset);
 // durable.
 int ar_ci_write_commit(archive* ar, ar_ci& ci, uint64_t* end);
 
-// Queues a checkpoint, with these flags too. The archive has had a commit, and is not on object
-// storage.
-int ar_checkpoint_write(archive* ar, uint32_t flags = 0);
+// Queues a checkpoint. The archive has had a commit, and is not on object storage.
+int ar_checkpoint_write(archive* ar);
 
 // Takes the write mutex, writes a checkpoint and syncs.
 int ar_checkpoint_write_and_sync(archive* ar);

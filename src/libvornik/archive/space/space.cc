@@ -73,7 +73,6 @@ uint64_t ar_space::preallocated_end() const { return data_area_.tail(); }
 
 std::vector<ar_page_range> ar_space::unreserved(ar_page_range range) const {
   std::vector<ar_page_range> parts;
-  if (is_held_) return parts;
   for (auto next = reserved_.upper_bound(range.start);
        next != reserved_.end() && next->second.start < range.end; ++next) {
     if (next->second.start > range.start) parts.push_back({range.start, next->second.start});

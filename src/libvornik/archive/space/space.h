@@ -59,14 +59,8 @@ class ar_space {
   uint64_t deallocated_bytes() const { return deallocated_bytes_; }
   uint64_t chain_start_pg() const { return chain_start_pg_; }
 
-  // From now until the next commit, no space is used again or given back that the last one does not
-  // need: a later commit that is away may need it.
-  void hold() { is_held_ = true; }
-  void release() { is_held_ = false; }
-  bool is_held() const { return is_held_; }
-
   // What is left of `range` without the reserved ranges, which the map may show as unused although
-  // a running merge has written them; nothing while all is held. True while the caller has `mutex`.
+  // a running merge has written them. True while the caller has `mutex`.
   std::vector<ar_page_range> unreserved(ar_page_range range) const;
 
   // For freed pages, fewer than 2^30, that take no storage any more. The caller holds `mutex`.
@@ -140,7 +134,6 @@ class ar_space {
   uint64_t unused_bytes_ = 0;
   uint64_t deallocated_bytes_ = 0;
   uint64_t chain_start_pg_ = 0;
-  bool is_held_ = false;
 
   ar_run_cache cache_;
   struct {

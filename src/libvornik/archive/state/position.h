@@ -46,9 +46,6 @@ class ar_position {
   uint64_t first_hdr_offs = AR_NO_OFFSET;
   uint64_t first_ci_offs = AR_NO_OFFSET;
 
-  // For an open that knows the archive's last commit: behind it no volume can be away.
-  std::optional<ar_ci> known_last;
-
   ar_uuid session{};
   // Of the newest CI page that the open has found. After a reopen, the newest must be like it.
   ar_uuid found_session{};

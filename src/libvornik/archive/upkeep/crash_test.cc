@@ -252,6 +252,7 @@ CO_TEST(ArchiveCrash, AReturnToAnOlderCommitLastsFromTheOpenOn) {
 
     disk.has_reader = seed % 4 == 0;
     ASSERT_EQ(ar.Open(disk.dir(), kBothModes[seed % 2], 0, end), 0);
+    BackUp(ar, {{"c", "text"}});
     disk.DieInSyncAfter(0);
     EXPECT_EQ(archive_commit(ar), AR_ERR_IO);
     ar.Abandon();

@@ -53,7 +53,10 @@ Common::String ExplainFailure(kiv_err number, Common::StringView server, bool la
   if (number == KIV_ERR_NOT_SUPPORTED && lacks_v2) {
     return Core::FormatString(TEXT_ORVELSTORAGE_VERSION_2_UNAVAILABLE, server);
   }
-  return Core::FormatString(TEXT_ORVELSTORAGE_REQUEST_FAILED, server, kiv_strerror(number));
+  const Common::String text =
+      Core::FormatString(TEXT_ORVELSTORAGE_REQUEST_FAILED, server, kiv_strerror(number));
+  if (number != KIV_ERR_WRONG_LOCK_ID) return text;
+  return text + u' ' + Core::FormatString(TEXT_ORVELSTORAGE_LOCK_LOST);
 }
 
 Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,

@@ -1,5 +1,6 @@
 #include "trelvik/bridge/storage/waiting.h"
 
+#include <cerrno>
 #include <utility>
 
 #include "trelvik/core/text/control_characters.h"
@@ -47,7 +48,7 @@ Common::String ExplainTrouble(const orvel_trouble& trouble, const EndpointConfig
       if (trouble.proxy_status == 0) return FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
       return Network::ExplainProxyRefusal(trouble.proxy_status, server.Port);
     case orvel_step::tls:
-      return FormatString(TEXT_NETWORK_TLS_FAILED, met);
+      return Network::ExplainFailedHandshake(trouble.connect_errno == ETIMEDOUT ? "" : met);
     case orvel_step::own_certificate:
       return FormatString(TEXT_ORVELSTORAGE_CAUSE_OWN_CERTIFICATE, met);
     case orvel_step::certificate:

@@ -63,6 +63,13 @@ std::string PartOf(CURLU* url, CURLUPart part, unsigned flags = 0) {
   return text;
 }
 
+// "scheme://host:port".
+std::string ServerPart(const std::string& url) {
+  const size_t scheme = url.find("://");
+  const size_t host = scheme == std::string::npos ? 0 : scheme + 3;
+  return Network::WithoutUsers(url.substr(0, url.find_first_of("/?#", host)));
+}
+
 std::string AddressText(const curl_sockaddr& from_libcurl) {
   Socket::Address address{.Length = from_libcurl.addrlen};
   std::memcpy(&address.Storage, &from_libcurl.addr, from_libcurl.addrlen);
@@ -283,7 +290,7 @@ Common::String Handle::ExplainBreak() const {
     case RequestProgress::Stage::Answering:
       return Core::FormatString(TEXT_NETWORK_LINK_BROKE, ShortErrorText());
     default:
-      return Core::FormatString(TEXT_NETWORK_TLS_FAILED, ShortErrorText()) +
+      return Network::ExplainFailedHandshake(ShortErrorText()) +
              (ProxyInUse().Host.empty() ? DoubtAddress() : Common::String());
   }
 }
@@ -347,6 +354,8 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(), advice) +
              (is_direct ? DoubtAddress() : Common::String());
     }
+    case CURLE_URL_MALFORMAT:
+      return Core::FormatString(TEXT_HTTP_MALFORMED_ADDRESS, ServerPart(url_));
     case CURLE_UNSUPPORTED_PROTOCOL:
       if (InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) == 0) return {};
       return Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS);

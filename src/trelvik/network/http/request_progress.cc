@@ -6,11 +6,12 @@
 #include "trelvik/core/texts.h"
 #include "trelvik/network/http/curl_info.h"
 #include "trelvik/network/http/request_limits.h"
+#include "trelvik/network/sockets/route_text.h"
 
 namespace Http::Curl {
 
 void RequestProgress::Start() {
-  start_ = Clock::now();
+  start_ = stage_start_ = Clock::now();
   answered_ = {};
   awaits_tunnel_ = false;
   told_.reset();
@@ -50,15 +51,22 @@ Common::String RequestProgress::Explain() const {
     case Stage::Tunnelling:
       return Core::FormatString(TEXT_HTTP_PROXY_IS_SILENT);
     case Stage::Encrypting:
-      return Core::FormatString(TEXT_HTTP_WAITS_FOR_ENCRYPTION);
+      return Network::ExplainFailedHandshake({});
     case Stage::Answering:
       break;
   }
   return Core::FormatString(TEXT_HTTP_WAITS_FOR_ANSWER);
 }
 
-bool RequestProgress::IsNoticeDue() const {
-  return Clock::now() - start_ >= request_limits.Patience && told_ != GetStage();
+bool RequestProgress::IsNoticeDue() {
+  constexpr std::chrono::seconds kTimeToBlame{2};
+  const auto now = Clock::now();
+  if (const Stage stage = GetStage(); stage != stage_) {
+    stage_ = stage;
+    stage_start_ = now;
+  }
+  return now - start_ >= request_limits.Patience && now - stage_start_ >= kTimeToBlame &&
+         told_ != stage_;
 }
 
 Common::String RequestProgress::MakeNotice(Common::StringView route) {

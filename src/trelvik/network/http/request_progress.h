@@ -28,8 +28,9 @@ class RequestProgress {
   // A sentence on what is missing, and what usually causes that.
   Common::String Explain() const;
 
-  // True once the patience is at an end (request_limits.h), and again at each further stage.
-  bool IsNoticeDue() const;
+  // True once the patience is at an end (request_limits.h), and again at each further stage. One
+  // that has just begun is not to blame for the wait.
+  bool IsNoticeDue();
   // Tells the user that `route` is still waited for, and why. Then no notice is due for this stage.
   Common::String MakeNotice(Common::StringView route);
 
@@ -51,6 +52,8 @@ class RequestProgress {
   Clock::time_point start_;
   Counts answered_;  // when the last header came
   bool awaits_tunnel_ = false;
+  Stage stage_ = Stage::Resolving;  // as last seen
+  Clock::time_point stage_start_;
   std::optional<Stage> told_;
 };
 

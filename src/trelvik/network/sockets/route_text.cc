@@ -109,6 +109,11 @@ Common::String ExplainFailure(const Common::Error& failure, std::string_view tar
                     : Core::FormatString(TEXT_NETWORK_PROXY_IS_SILENT);
 }
 
+Common::String ExplainFailedHandshake(std::string_view met) {
+  return met.empty() ? Core::FormatString(TEXT_NETWORK_TLS_IS_SILENT)
+                     : Core::FormatString(TEXT_NETWORK_TLS_FAILED, met);
+}
+
 Common::String ExplainAddresses(const std::string& name, bool lacks_route) {
   const auto addresses = ResolveAddress(name, 0, {}, NameFallback::None);
   if (addresses.empty() || IsThisMachine(name)) return {};

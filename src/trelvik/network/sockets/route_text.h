@@ -30,6 +30,9 @@ Common::String ExplainFailure(const Common::Error& failure, std::string_view tar
 // The same for a name that has not been resolved: the proxy's or, without one, a server's.
 Common::String ExplainUnresolved(std::string_view name, const HttpProxySettings& proxy);
 
+// A sentence on a TLS handshake that has ended with `met` or, if that is empty, had no answer.
+Common::String ExplainFailedHandshake(std::string_view met);
+
 // A sentence on the addresses of a name that could not be reached, where they tell why: it leads to
 // this machine itself or, `lacks_route`, to IPv6 alone. Else empty.
 Common::String ExplainAddresses(const std::string& name, bool lacks_route);

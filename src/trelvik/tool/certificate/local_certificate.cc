@@ -1,6 +1,7 @@
 #include "trelvik/tool/certificate/local_certificate.h"
 
 #include "trelvik/bridge/certificate.h"
+#include "trelvik/config/registry/file_format.h"
 #include "trelvik/config/registry/hives.h"
 #include "trelvik/config/registry/registry.h"
 #include "trelvik/core/text/format_string.h"
@@ -30,20 +31,24 @@ Error NoCertificate(Common::LineTag tag, const Error& cause) {
   return Error(tag, kNoCertificate, TEXT_SORN_API_ERROR_FAIL_GET_CERTIFICATE).SetCause(cause);
 }
 
-// A registry file that may not be read shows as an empty key.
-bool MayNotRead(StringView path) {
+// What keeps the registry from reading a file of its own, which then shows as an empty key.
+Error TryToRead(StringView path) {
   const auto files = OpenOSFiles();
-  return !files->OpenI(path, lock_mode::byte_ranges) &&
-         files->last_error.Code() == kFileAccessDenied;
+  const auto file = files->OpenI(path, lock_mode::byte_ranges);
+  if (!file) return files->TakeError();
+  std::unique_ptr<Common::Registry::XmlTag> document;
+  return Common::Registry::LoadXmlData(*file, document);
 }
 
 Error NoAccount(Common::LineTag tag, StringView where, const Error& cause = {}) {
   const String settings =
       FileUtils::JoinPathOS(Common::Registry::DefaultFolders().System, kSettingsFile);
-  if (MayNotRead(settings)) {
-    const String text = Core::FormatString(TEXT_TOOL_AGENT_SETTINGS_UNREADABLE, settings);
-    return NoCertificate(tag, Error(tag, kNoAccountInRegistry, text));
-  }
+  const auto blame_settings = [&](TextFromMessageFile text) {
+    return NoCertificate(tag, Error(tag, kNoAccountInRegistry, Core::FormatString(text, settings)));
+  };
+  const Common::ErrorCode obstacle = TryToRead(settings).Code();
+  if (obstacle == kFileAccessDenied) return blame_settings(TEXT_TOOL_AGENT_SETTINGS_UNREADABLE);
+  if (obstacle == kFileCorrupted) return blame_settings(TEXT_TOOL_AGENT_SETTINGS_DAMAGED);
   const String text = Core::FormatString(TEXT_SORN_API_ERROR_FAIL_TO_OPEN_TO_SUBKEY, where);
   return NoCertificate(tag, Error(tag, kNoAccountInRegistry, text).SetCause(cause));
 }

@@ -38,6 +38,11 @@ struct Transfer {
   milliseconds time;
 };
 
+void ReportSpeed(const char* kind, const Transfer& transfer) {
+  if (!transfer.HasSpeed()) return;
+  Log(LOG_TAG, kInformation, "Average %s speed: %s/s", kind, transfer.Speed().c_str());
+}
+
 class SpeedTest {
  public:
   SpeedTest(std::unique_ptr<rio_file> file, const SpeedTestLimits& limits,
@@ -47,19 +52,23 @@ class SpeedTest {
   void Run(int64_t size) {
     RandomizeBuffer();
     const Transfer written = Write(size);
-    const Transfer read = Read(written.bytes);
+    Transfer read{};
+    try {
+      read = Read(written.bytes);
+    } catch (...) {
+      ReportSpeed("write", written);
+      throw;
+    }
     file_.reset();
 
     Log(LOG_TAG, kInformation, "File size: %s", FileSizeToString(written.bytes).c_str());
-    if (written.HasSpeed()) {
-      Log(LOG_TAG, kInformation, "Average write speed: %s/s", written.Speed().c_str());
-    }
+    ReportSpeed("write", written);
     if (read.bytes == 0) {
       Warn(LOG_TAG,
            Core::FormatString(TEXT_TOOL_NO_TIME_TO_READ, Since(created_) / std::chrono::seconds(1),
                               limits_.EndOfReading.count()));
-    } else if (read.HasSpeed()) {
-      Log(LOG_TAG, kInformation, "Average read speed: %s/s", read.Speed().c_str());
+    } else {
+      ReportSpeed("read", read);
     }
   }
 

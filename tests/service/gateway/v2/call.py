@@ -36,6 +36,11 @@ class Call:
     def lane(self):
         return self.handle if self.message.name in _IN_ORDER_OF_HANDLE else self
 
+    def ends_handle(self):
+        """A close does, unless it is refused with an error that passes: then it may come again."""
+        refusals = {codes.from_scenario(self.effects.get(key, 0)) for key in ("code", "ack_code")}
+        return self.message.name == "close" and not refusals & codes.PASSING
+
     def count(self, name, amount):
         self.site.journal.count_for(self.record, name, amount)
 

@@ -122,7 +122,7 @@ class Session:
             if number not in self._handles:
                 raise Breach(f"{call.message.name} of handle {number}, which this session lacks")
             call.handle = self._handles[number]
-            if call.message.name == "close":
+            if call.ends_handle():
                 del self._handles[number]
         was_idle = call.lane() not in self._lanes
         self._lanes.setdefault(call.lane(), collections.deque()).append(call)
