@@ -10,7 +10,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/internal/host_stat.h"
 #include "libkiv_io/process.h"
-#include "platform/trusted_folder.h"
+#include "platform/unique_fd.h"
 
 namespace {
 
@@ -81,8 +81,8 @@ kiv_sys_result kiv_sync_remove_tree(std::string path) {
   const std::size_t start = path.rfind('/') + 1;
   const std::string name = path.substr(start);
   if (name.empty() || name == "." || name == "..") return kiv_sync_rmdir(path);
-  const Platform::UniqueFd folder =
-      Platform::HoldTrustedFolder(start == 0 ? "." : path.substr(0, start));
+  const std::string around = start == 0 ? "." : path.substr(0, start);
+  const Platform::UniqueFd folder(open(around.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   if (!folder) return kiv_sys_result::failure(errno);
   remove_contents(folder.Get(), name.c_str());
   const int removed = unlinkat(folder.Get(), name.c_str(), AT_REMOVEDIR);

@@ -10,8 +10,8 @@
 #include "libkiv_io/listing.h"
 #include "libkiv_io/random.h"
 #include "libkiv_io/testing/co_test.h"
-#include "platform/file_control.h"
 #include "platform/unique_fd.h"
+#include "tests/support/lease.h"
 #include "tests/support/temp_dir.h"
 
 namespace {
@@ -49,12 +49,12 @@ CO_TEST(LocalFile, OpeningWaitsForNoPipeButForALease) {
   }
 
   const Platform::UniqueFd leased(open((folder / "file").c_str(), O_RDWR | O_CREAT, 0600));
-  Platform::KeepOpenersWaiting(leased.Get(), true);
+  TestSupport::KeepOpenersWaiting(leased.Get(), true);
   const kiv_co_ref opening =
       spawn([&] { EXPECT_EQ(kiv_co_file_open(folder / "file", KIV_O_RDWR, 0, file), KIV_OK); });
   kiv_co_sleep(50);
   EXPECT_FALSE(kiv_co_is_done(opening));
-  Platform::KeepOpenersWaiting(leased.Get(), false);
+  TestSupport::KeepOpenersWaiting(leased.Get(), false);
   kiv_co_join(opening);
   EXPECT_EQ(fcntl(kiv_co_file_fd(*file), F_GETFL) & O_NONBLOCK, 0);
 }

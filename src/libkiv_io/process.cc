@@ -7,20 +7,21 @@
 #include "libkiv_io/internal/spinner.h"
 #include "libkiv_io/waits.h"
 
-// Destroying what was inherited would wait for threads that this process does not have.
-void kiv::ProcessStateDeleter::operator()(ProcessState* state) const {
-  if (!state->is_inherited()) delete state;
-}
-
 kiv_process::kiv_process() : state(new kiv::ProcessState(*this)) {}
 
 kiv_process::~kiv_process() {
+  // `exit` was called by a coroutine or a worker, or by a signal's handler in the midst of a call.
+  // So that can't be waited for, and goes on until the program has ended.
+  const bool is_exit_within = kiv::this_thread.process == this || kiv::this_thread.is_posting;
+  // Destroying what was inherited would wait for threads that this process does not have.
+  if (is_exit_within || state->is_inherited()) return;
   state->terminate();
   state->wait();
+  delete state;
 }
 
 int kiv_process_start(kiv_process& process, std::string name) {
-  if (process.state->is_inherited()) process.state.reset(new kiv::ProcessState(process));
+  if (process.state->is_inherited()) process.state = new kiv::ProcessState(process);
   return process.state->start(std::move(name));
 }
 
@@ -73,27 +74,22 @@ class Errand {
   std::exception_ptr failure_;
 };
 
-// Tells a thread that it may go on. Both sides own it, so that the thread can be woken after the
-// mutex is free, and need not fall asleep on that a second time.
+// Tells a thread that it may go on. Both sides own it, since the thread may be gone before it is
+// woken. It has no mutex: a signal's handler that calls `exit` on the waiting thread would keep
+// that for ever.
 class Gate {
  public:
   void open() {
-    std::unique_lock lock(mutex_);
     is_open_ = true;
-    lock.unlock();
-    opened_.notify_one();
+    is_open_.notify_one();
   }
 
   void pass() {
     thread_local Spinner spinner;
-    if (spinner.await(is_open_)) return;
-    std::unique_lock lock(mutex_);
-    opened_.wait(lock, [this] { return is_open_.load(); });
+    if (!spinner.await(is_open_)) is_open_.wait(false);
   }
 
  private:
-  std::mutex mutex_;
-  std::condition_variable opened_;
   std::atomic<bool> is_open_ = false;
 };
 

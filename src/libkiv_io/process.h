@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <type_traits>
@@ -14,9 +13,6 @@
 
 namespace kiv {
 class ProcessState;
-struct ProcessStateDeleter {
-  void operator()(ProcessState* state) const;
-};
 }  // namespace kiv
 
 // A family of coroutines, timers and worker threads with one start and one end. Any number may
@@ -33,10 +29,10 @@ struct TRELVIK_EXPORT kiv_process {
   kiv_process();
   kiv_process(const kiv_process&) = delete;
   kiv_process& operator=(const kiv_process&) = delete;
-  // Terminates the process and waits for it.
+  // Terminates the process and waits for it. Not in the process itself, unless that calls `exit`.
   ~kiv_process();
 
-  std::unique_ptr<kiv::ProcessState, kiv::ProcessStateDeleter> state;
+  kiv::ProcessState* state;
 };
 
 // Starts a process that is not running: a new one, or one that has been waited for. Plain threads

@@ -11,6 +11,7 @@
 #include "liborvel_client/connect/establish.h"
 #include "liborvel_client/connect/renewal.h"
 #include "liborvel_client/records/client_record.h"
+#include "liborvel_client/records/file_record.h"
 #include "liborvel_client/v1/protocol.h"
 #include "liborvel_client/v2/protocol.h"
 #include "platform/trusted_variable.h"
@@ -37,6 +38,21 @@ std::unique_ptr<orvel_protocol> make_protocol(orvel_client& client, const orvel_
                               : orvel_v1_make_protocol(client);
 }
 
+// Nothing is flushed then: the gateway may be out of reach, and a program that ends must end.
+int report_lost_bytes_at_end(const orvel_client& client) {
+  (void)kiv_co_io_wait_cancelable();
+  if (client.session.closing) return 0;
+  for (const orvel_file* file : client.files) {
+    if (const uint64_t lost = file->append_offset - file->info.size) {
+      kiv_co_log(KIV_LOG_ERROR,
+                 "the process ends, and '%s' is neither synced nor closed: its last %ju bytes are "
+                 "lost",
+                 file->path.c_str(), lost);
+    }
+  }
+  return 0;
+}
+
 }  // namespace
 
 orvel_client* orvel_client_alloc() {
@@ -48,6 +64,8 @@ orvel_client* orvel_client_alloc() {
   kiv_context_set_id(*client->session.ctx, kiv_format("cl#%u", client->session.did));
   client->make_protocol = make_protocol;
   apply_forced_protocol(*client);
+  client->end_watch = kiv_co_create(client->session.ctx.get(),
+                                    [client] { return report_lost_bytes_at_end(*client); });
   return client;
 }
 
@@ -59,8 +77,9 @@ orvel_client* orvel_client_get(orvel_client* client) {
 
 int orvel_client_put(orvel_client* client) {
   if (!client || --client->references > 0) return 0;
-  KIV_ASSERT(client->open_files == 0);
+  KIV_ASSERT(client->files.empty());
   msr_session_abort(client->session);
+  kiv_co_join(client->end_watch);
   kiv_co_join(client->metrics.reporter);
   if (client->protocol) client->protocol->stop();
   msr_session_fini(client->session);

@@ -91,7 +91,7 @@ int orvel_file_open(orvel_client* client, orvel_file** file, const std::string& 
   if (result == -KIV_ERR_NOT_SUPPORTED && mode & kOrvelOpenOptionalFeature)
     result = client->protocol->open(path, mode & ~kOrvelOpenOptionalFeature, opened);
   if (result != 0) return result;
-  opened->open_path = client->open_paths.insert(path);
+  opened->open_path = path;
   *file = opened.release();
   return 0;
 }

@@ -86,13 +86,6 @@ int DropCachedPages(int fd) {
   return sync_file_range(fd, 0, 0, kWriteAndWait) == 0 ? Advise(fd, POSIX_FADV_DONTNEED) : -1;
 }
 
-void KeepOpenersWaiting(int fd, bool on) {
-  // The host tells the holder of a lease of each opener, by a signal that would end the process.
-  fcntl(fd, F_SETSIG, SIGURG);
-  fcntl(fd, F_SETLEASE, on ? F_WRLCK : F_UNLCK);
-  fcntl(fd, F_SETOWN, 0);
-}
-
 void IgnoreFileSizeSignal() {
   static std::once_flag once;
   std::call_once(once, [] { std::signal(SIGXFSZ, SIG_IGN); });

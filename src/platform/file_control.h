@@ -51,11 +51,6 @@ int StartWriteBack(int fd);
 // Writes the file's changed pages and takes all its pages out of the host's cache.
 int DropCachedPages(int fd);
 
-// While this is on, whoever else opens the file waits until it is off again or the file is closed,
-// but not for ever (45 s by default). Does nothing where the host or the file system cannot do
-// that, or somebody has the file open already.
-void KeepOpenersWaiting(int fd, bool on);
-
 // From now on a write past the process's limit for file sizes fails, and does not end the process.
 void IgnoreFileSizeSignal();
 

@@ -36,11 +36,11 @@ UniqueFd HoldFolder(int folder, const std::string& name) {
   return UniqueFd(openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
 
-UniqueFd HoldFolderWithoutLinks(const std::string& path) {
+UniqueFd HoldFolderWithoutLinks(int folder, const std::string& path) {
   open_how how{};
   how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
   how.resolve = RESOLVE_NO_SYMLINKS;
-  return UniqueFd(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+  return UniqueFd(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
 }
 
 bool IsHostLink(int folder, const std::string& name) {
@@ -48,12 +48,6 @@ bool IsHostLink(int folder, const std::string& name) {
   if (StatEntry(folder, name, entry) != 0 || !S_ISLNK(entry.st_mode)) return false;
   const auto volume = VolumeOf(folder);
   return volume && volume->Type == PROC_SUPER_MAGIC;
-}
-
-UniqueFd HoldFolderOfHostLink(int folder, const std::string& name) {
-  const auto volume = VolumeOf(folder);
-  if (!volume || volume->Type != PROC_SUPER_MAGIC) return {};
-  return UniqueFd(openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
 }
 
 UniqueFd OpenIfFolder(UniqueFd entry) {
@@ -71,14 +65,6 @@ int ReadLink(int folder, const std::string& name, std::string& text) {
   const ssize_t length = readlinkat(folder, name.c_str(), text.data(), text.size());
   text.resize(length < 0 ? 0 : length);
   return length < 0 ? -1 : 0;
-}
-
-std::optional<EntryIdentity> IdentityOf(int entry) {
-  struct statx status;
-  if (statx(entry, "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0) return std::nullopt;
-  if ((status.stx_mask & STATX_BTIME) == 0) return std::nullopt;
-  return EntryIdentity{MakeDevice(status.stx_dev_major, status.stx_dev_minor), status.stx_ino,
-                       static_cast<uint64_t>(status.stx_btime.tv_sec), status.stx_btime.tv_nsec};
 }
 
 bool IsMountPoint(int folder, const std::string& name) {

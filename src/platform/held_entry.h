@@ -12,9 +12,7 @@
 #include <sys/types.h>
 
 #include <array>
-#include <cstdint>
 #include <ctime>
-#include <optional>
 #include <string>
 
 #include "platform/unique_fd.h"
@@ -27,10 +25,7 @@ UniqueFd HoldEntry(int folder, const std::string& name);
 // The same for a folder; ENOTDIR for all else, a link too.
 UniqueFd HoldFolder(int folder, const std::string& name);
 // The folder at a path that leads over no link. None where there is one, or the host cannot tell.
-UniqueFd HoldFolderWithoutLinks(const std::string& path);
-// The folder behind a link, if it is one that leads elsewhere than its text says and that only the
-// host can make, as in /proc.
-UniqueFd HoldFolderOfHostLink(int folder, const std::string& name);
+UniqueFd HoldFolderWithoutLinks(int folder, const std::string& path);
 
 // Whether the entry is a link that only the host can make, which leads elsewhere than its text
 // says.
@@ -43,11 +38,6 @@ UniqueFd OpenIfFolder(UniqueFd entry);
 // of what the descriptor itself holds. No link is followed.
 int StatEntry(int folder, const std::string& name, struct stat& status);
 int ReadLink(int folder, const std::string& name, std::string& text);
-
-// Tells an entry from all that the machine has or had. Its number alone does not, since the next
-// one may get it. None where the file system does not know when the entry was made.
-using EntryIdentity = std::array<uint64_t, 4>;
-std::optional<EntryIdentity> IdentityOf(int entry);
 
 // Whether a file system is mounted there. The name is as for StatEntry.
 bool IsMountPoint(int folder, const std::string& name);

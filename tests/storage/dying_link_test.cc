@@ -169,6 +169,44 @@ TEST_F(Version2Test, ALinkThatWasCutWhileItWasIdleSlowsNoReads) {
   EXPECT_EQ(Count("pread"), 4);
 }
 
+TEST_F(Version2Test, SmallReadsAreAsQuickAsBeforeAfterALinkHasBroken) {
+  constexpr size_t kRead = 4 * kKiB;
+  Start();
+  const std::string data = RandomBytes(300 * kRead);
+  orvel_file* file = Open("/1/a");
+  ASSERT_EQ(Append(file, data), 0);
+  ASSERT_EQ(Sync(file), 0);
+  // 300 of them in 32 coroutines.
+  const auto read_all = [&] {
+    const Stopwatch watch;
+    size_t taken = 0;
+    const auto reader = [&] {
+      for (std::string buffer(kRead, '?'); taken < data.size();) {
+        const size_t offset = taken;
+        taken += kRead;
+        ASSERT_EQ(orvel_file_pread(file, offset, kRead, buffer.data()), kRead);
+        ASSERT_TRUE(data.compare(offset, kRead, buffer) == 0);
+      }
+    };
+    In([&] {
+      std::vector<kiv_co_ref> readers;
+      for (int i = 0; i < 32; ++i) readers.push_back(spawn(reader, kiv_co_ctx()));
+      for (const kiv_co_ref& each : readers) kiv_co_join(each);
+    });
+    return watch.Seconds();
+  };
+  constexpr char kSlow[] = R"({"request": "pread", "delay": 0.03})";
+  service_->SetFaults(kiv_format("[%s]", kSlow));
+  const double before = read_all();
+  service_->SetFaults(kiv_format(R"([%s, {"request": "pread", "nth": 1, "do": "drop"}])", kSlow));
+  const double meanwhile = read_all();
+  const double after = read_all();
+  std::cout << "before a break: " << before << " s, with it: " << meanwhile
+            << " s, after it: " << after << " s\n";
+  EXPECT_EQ(Count("cuts"), 1);
+  EXPECT_LT(after, 2 * before + 1);
+}
+
 TEST_P(DyingLinksInBoth, ACloseWhoseTimeIsUpBetweenTwoLinksWaitsForTheNext) {
   Start();
   orvel_file* file = Open("/1/a");

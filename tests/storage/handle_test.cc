@@ -281,6 +281,34 @@ TEST_F(Handles, ACallerWhoRunsOutOfTimeLeavesNoFileLocked) {
   }
 }
 
+// The answer to the first open comes too late, and its handle is closed a moment later.
+TEST_F(Handles, AnOpenRightAfterACancelledOneIsNotKeptWaiting) {
+  StartWithFiles();
+  ASSERT_EQ(Connect(), 0);
+  service_->SetFaults(R"([{"request": "open_write", "nth": 1, "ack_delay": 0.6}])");
+  EXPECT_LT(TryOpen("/1/a", kOrvelOpenWrite, 300), 0);
+  const Stopwatch watch;
+  EXPECT_EQ(TryOpen("/1/a", kOrvelOpenWrite), 0);
+  EXPECT_EQ(Count("open_write"), 3);
+  EXPECT_LT(watch.Seconds(), 5);
+}
+
+TEST_F(Handles, ACloseThatIsRefusedForAMomentLeavesNoFileLocked) {
+  for (const int code : {KIV_ERR_GATEWAY, KIV_ERR_UNAVAILABLE, KIV_ERR_RESOURCE_LIMIT}) {
+    SCOPED_TRACE(code);
+    StartWithFiles();
+    orvel_file* file = Open("/1/a", kOrvelOpenWrite);
+    service_->SetFaults(kiv_format(R"([{"request": "close", "nth": 1, "code": %d}])", -code));
+    EXPECT_EQ(Close(file), 0);
+    EXPECT_EQ(Locks("1/a"), "");
+  }
+  orvel_file* file = Open("/1/a", kOrvelOpenWrite);
+  ShortenCloseGrace();
+  service_->SetFaults(R"([{"request": "close", "code": -9}])");
+  EXPECT_EQ(Close(file), 0);
+  service_->SetFaults("[]");
+}
+
 // The session is still there when the refusal has passed, and with it the file's lock.
 TEST_F(Handles, AreClosedAlsoWhenTheClientIsRefusedForAMoment) {
   Start();

@@ -46,7 +46,7 @@ TEST_F(Opening, RefusesWhatCannotWork) {
 
 IN_BOTH_VERSIONS(OpeningInBoth, StorageTest);
 
-// The first pause is longer than the deadline.
+// The third pause is longer than the time that is left.
 TEST_P(OpeningInBoth, AsksOnceMoreForALockedFileBeforeItsTimeIsUp) {
   Start(kOneFile);
   ASSERT_EQ(Connect(), 0);

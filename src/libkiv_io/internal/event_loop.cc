@@ -77,7 +77,9 @@ EventLoop::~EventLoop() = default;
 uv_loop_s* EventLoop::uv() const { return poller_ ? &poller_->uv : nullptr; }
 
 void EventLoop::post(kiv_job& job) {
+  this_thread.is_posting = true;
   if (jobs.push(job)) poller_->interrupt();
+  this_thread.is_posting = false;
 }
 
 void EventLoop::add_user() {

@@ -13,6 +13,7 @@ class WorkerPool;
 // What the calling thread is to the runtime. All empty on a plain thread.
 struct ThreadState {
   bool is_loop = false;
+  bool is_posting = false;  // A job to the loop, which may wait for it meanwhile.
   kiv_process* process = nullptr;
   kiv_coroutine* coroutine = nullptr;
   WorkerPool* pool = nullptr;  // On a worker thread.

@@ -14,8 +14,9 @@ namespace {
 constexpr uint32_t kZephPausesMs[] = {10, 20, 50, 100, 200, 500, 1000};
 constexpr uint32_t kFastPausesMs[] = {100, 200, 500, 1000, 2000, 5000, 10000};
 constexpr uint32_t kSlowPausesMs[] = {10000, 20000, 40000};
-// The lock of a program that was killed lapses at some time within a minute.
-constexpr uint32_t kLockedPausesMs[] = {10000};
+// An open that was cancelled holds the file for a round trip more. The lock of a program that was
+// killed lapses at some time within a minute.
+constexpr uint32_t kLockedPausesMs[] = {500, 2000, 10000};
 
 // What an attempt gets that is the last before the caller's deadline.
 constexpr uint32_t kLastAttemptMs = 2000;

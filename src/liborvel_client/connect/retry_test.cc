@@ -13,7 +13,7 @@ CO_TEST(RetryPauses, FollowTheErrorAndSpreadByAccount) {
     int error;
     uint32_t about_ms;
   } kCases[] = {{false, 1, -KIV_ERR_NET, 100},        {false, 3, -KIV_ERR_SSL, 500},
-                {false, 99, -KIV_ERR_GATEWAY, 10000}, {false, 1, -KIV_ERR_LOCKED, 10000},
+                {false, 99, -KIV_ERR_GATEWAY, 10000}, {false, 1, -KIV_ERR_LOCKED, 500},
                 {false, 9, -KIV_ERR_LOCKED, 10000},   {false, 4, -KIV_ERR_RESOLVE, 40000},
                 {true, 9, -KIV_ERR_LOCKED, 1000}};
   test_client client;

@@ -103,19 +103,17 @@ struct orvel_client : poisoned_when_freed {
   // How it gets `protocol`, since the versions lie above the code that connects.
   std::unique_ptr<orvel_protocol> (*make_protocol)(orvel_client&, const orvel_srv_info&) = nullptr;
 
-  unsigned open_files = 0;
-  orvel_idle_share idle_share;            // For their data.
-  std::multiset<std::string> open_paths;  // Of the handles that orvel_file_open has made.
+  std::set<const orvel_file*> files;  // The open ones.
+  orvel_idle_share idle_share;        // For their data.
   orvel_metrics metrics;
+  kiv_co_ref end_watch;  // Tells the log what is lost if the process ends before the client.
 };
 
 // Whether host, credential and identity are set.
 bool orvel_client_is_configured(const orvel_client& client);
 
 // Whether the client has a handle on the file that is neither a proxy's nor a replica's.
-inline bool orvel_is_file_open(const orvel_client& client, const std::string& path) {
-  return client.open_paths.contains(path);
-}
+bool orvel_is_file_open(const orvel_client& client, const std::string& path);
 
 // Logs `text` and returns -KIV_ERR_NOT_SUPPORTED.
 int orvel_report_unsupported(const orvel_client& client, const char* text);

@@ -21,15 +21,14 @@ orvel_file::orvel_file(orvel_client& its_client, std::string url, bool for_writi
       writable(for_writing),
       memory_need(kInTransit + (for_writing ? its_client.unconfirmed_queue_size : 0)),
       log_tag(kiv_format("cl#%u.f#%u", client.session.did, ++files_made)) {
-  ++client.open_files;
+  client.files.insert(this);
   client.idle_share.add(memory_need);
   kiv_co_log(KIV_LOG_DEBUG, "%s: orvel_file is %p", tag(), this);
 }
 
 orvel_file::~orvel_file() {
-  --client.open_files;
+  client.files.erase(this);
   client.idle_share.sub(memory_need);
-  if (open_path) client.open_paths.erase(*open_path);
 }
 
 int get_iov_size(std::span<const iovec> pieces) {

@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 
@@ -41,7 +40,7 @@ struct orvel_file : poisoned_when_freed {
   const size_t memory_need;  // What its data may take at once.
   bool is_proxy = false;
   std::string log_tag;
-  std::optional<std::multiset<std::string>::iterator> open_path;  // Among the client's.
+  std::optional<std::string> open_path;  // The caller's, of a handle that orvel_file_open has made.
 
   orvel_file_info info;        // Its size is what the gateway has confirmed.
   uint64_t append_offset = 0;  // That size, and what the appender still holds.

@@ -48,7 +48,7 @@ struct msr_conn : poisoned_when_freed {
   bool relayed = false;  // By a proxy, which acknowledges packets in the gateway's place.
   uint64_t bytes = 0;    // That have passed, in both directions.
   bool aborted = false;
-  bool broke = false;  // A transfer has failed, and not by our doing.
+  bool broke = false;          // A transfer has failed, and not by our doing.
   bool broke_in_body = false;  // While a frame was arriving.
 
   silence_watch silence;

@@ -162,8 +162,6 @@ int msr_ereq_wait_reply(msr_ereq& req) {
   return req.answered && req.complete ? 0 : error;
 }
 
-void msr_req_wait_complete(msr_ereq& req) { kiv_co_event_wait(req.completed); }
-
 int msr_ereq_cancel(msr_ereq& req, int error, const char* reason) {
   if (req.complete) return req.err;
   kiv_ctx_log(req.ctx.get(), KIV_LOG_DETAIL, "cancelled(%s)", reason);

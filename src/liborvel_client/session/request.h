@@ -89,9 +89,8 @@ msr_ereq_ref msr_ereq_alloc(msr_session& session, kiv_context* parent = kiv_co_c
 // that no frame can carry.
 int msr_ereq_submit(const msr_ereq_ref& req);
 
-// Wait until the request is complete; its own result is in `err`. The first can be cancelled.
+// Waits, cancellably, until the request is complete; its own result is in `err`.
 int msr_ereq_wait_reply(msr_ereq& req);
-void msr_req_wait_complete(msr_ereq& req);
 
 // Completes the request with `error` unless it is complete. Never waits. Returns its result.
 int msr_ereq_cancel(msr_ereq& req, int error, const char* reason);

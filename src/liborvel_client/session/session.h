@@ -77,7 +77,8 @@ struct msr_session {
   uint64_t last_break_after = UINT64_MAX;
   // What to ask for at most while links are short: longer answers have not got across.
   size_t longest_answer = SIZE_MAX;
-  kiv_timer look_timer;  // Runs out every now and then while there are connections.
+  size_t answers_awaited = 0;  // The bytes that the reads in flight ask for.
+  kiv_timer look_timer;        // Runs out every now and then while there are connections.
   kiv_timer deadlock_timer;
 
   cd_list v1_reqs;  // The requests of version 1 that are in no batch.

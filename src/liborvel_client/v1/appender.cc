@@ -106,9 +106,7 @@ v1_appender::v1_appender(v1_file& file)
 }
 
 v1_appender::~v1_appender() {
-  stopping_ = true;
   kiv_context_cancel(context_.get());
-  kiv_co_waitqueue_wakeup_all(appender_wq_);
   kiv_co_join(coroutine_);
   KIV_ASSERT(kiv_co_waitqueue_empty(sync_wq_));
   clear_u_tx();
@@ -189,9 +187,9 @@ void v1_appender::copy_from_memory(uint64_t offset, std::span<std::byte> buffer)
 }
 
 void v1_appender::appender_co() {
-  while (!stopping_ && !error_) {
+  while (!kiv_co_ctx_is_canceled()) {
     if (bufqueue_empty(u_tx_)) {
-      kiv_co_waitqueue_wait(appender_wq_);
+      (void)kiv_co_io_wait_cancelable_wq(appender_wq_);
     } else if (const int error = run_request()) {
       mark_failed(error);
     } else {
@@ -243,7 +241,7 @@ int v1_appender::start(v1req_ptr& req) {
 // Sends samples as the data comes, up to a last one.
 int v1_appender::send_samples(v1req& req) {
   const auto has_full_sample = [this] { return bufqueue_get_size(u_tx_) >= next_sample_size_; };
-  while (!stopping_ && !error_) {
+  while (!kiv_co_ctx_is_canceled()) {
     const bool memory_is_low = orvel_mem_is_low();
     if (memory_is_low && !bufqueue_empty(unconfirmed_)) return force_sync(req);
     const bool flush = memory_is_low || acknowledged_ < sync_target_;
@@ -290,7 +288,8 @@ int v1_appender::force_sync(v1req& req) {
 bool v1_appender::cork(const v1req& req) {
   v1req_log(req, KIV_LOG_DEBUG, "waiting for more data from the user");
   const orvel_corked_appender corked(appender_wq_);
-  return kiv_co_io_wait_wq(appender_wq_, orvel_get_cork_period_ms()).ok() && !corked.must_flush();
+  return kiv_co_io_wait_cancelable_wq(appender_wq_, orvel_get_cork_period_ms()) != KIV_TIMED_OUT &&
+         !corked.must_flush();
 }
 
 int v1_appender::resend_unconfirmed_data() {

@@ -71,7 +71,6 @@ class v1_appender {
   bufqueue u_tx_;
   bufqueue unconfirmed_;
   int error_ = 0;
-  bool stopping_ = false;
 
   // Counts of bytes since the file was opened.
   uint64_t accepted_ = 0;

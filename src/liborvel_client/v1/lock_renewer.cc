@@ -21,9 +21,7 @@ void v1_lock_renewer::start() {
 }
 
 void v1_lock_renewer::stop() {
-  KIV_ASSERT(files_.empty());
-  stopping_ = true;
-  kiv_co_waitqueue_wakeup_all(changed_);
+  KIV_ASSERT(files_.empty() && kiv_context_is_canceled(context_));
   kiv_co_join(coroutine_);
 }
 
@@ -69,17 +67,18 @@ kiv_sys_result v1_lock_renewer::wait_while_renewing(v1_file& file) {
 }
 
 int v1_lock_renewer::renew_locks_periodically() {
-  while (!stopping_ || renewals_ > 0) {
+  while (!kiv_co_ctx_is_canceled()) {
     v1_file* next = renewals_ < kRenewalsAtOnce ? next_due() : nullptr;
     if (!next) {
-      kiv_co_waitqueue_wait(changed_);
+      (void)kiv_co_io_wait_cancelable_wq(changed_);
     } else if (const uint64_t remaining_ms =
                    get_elapsed_time(next->lock.due_ms, get_abs_time_fast_ms())) {
-      (void)kiv_co_io_wait_wq(changed_, remaining_ms);
+      (void)kiv_co_io_wait_cancelable_wq(changed_, remaining_ms);
     } else {
       start_renewal(*next);
     }
   }
+  while (renewals_ > 0) kiv_co_waitqueue_wait(changed_);
   return 0;
 }
 

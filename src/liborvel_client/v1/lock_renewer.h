@@ -47,5 +47,4 @@ class v1_lock_renewer {
   unsigned renewals_ = 0;  // That run.
   kiv_co_waitqueue changed_;
   kiv_co_ref coroutine_;
-  bool stopping_ = false;
 };

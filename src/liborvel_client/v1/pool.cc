@@ -12,10 +12,13 @@
 
 namespace {
 
-// Lives as long as its connection, and closes it when it is aborted and no longer used.
+// Lives as long as its connection, and closes it when it is aborted, or the process ends, and no
+// request uses it any longer.
 int v1_conn_co(msr_conn* conn) {
   kiv_co_waitqueue& changed = conn->session->conns_wq;
-  while (!conn->aborted) kiv_co_waitqueue_wait(changed);
+  while (kiv_co_io_wait_cancelable_wq(changed).ok()) {
+  }
+  msr_conn_abort(*conn);
   kiv_co_log(KIV_LOG_TRACE, "v1_conn_co: closing connection %d", conn->did);
   while (conn->nr_ereqs > 0) {
     kiv_co_log(KIV_LOG_TRACE, "v1_conn_co: waiting %d requests for connection %d", conn->nr_ereqs,
@@ -50,8 +53,8 @@ int grow(orvel_client& client, uint32_t timeout_ms) {
   return result;
 }
 
-int wait_for_slot(msr_session& session, unsigned limit) {
-  kiv_co_log(KIV_LOG_TRACE, "conn_get_or_create_once: nr_conns is at max %u", limit);
+int wait_for_slot(msr_session& session, size_t limit) {
+  kiv_co_log(KIV_LOG_TRACE, "conn_get_or_create_once: nr_conns is at max %zu", limit);
   if (const int error = kiv_co_io_wait_cancelable_wq(session.conns_wq).to_err()) return error;
   kiv_co_log(KIV_LOG_TRACE, "conn_get_or_create_once: have a free connection slot");
   return 0;
@@ -71,7 +74,7 @@ int orvel_conn_get_or_create_once(orvel_client& client, uint32_t timeout_ms, msr
       cd_list_move_tail(&conn->link, &session.conns_active);
       return 0;
     }
-    const unsigned limit = 2 * client.open_files + 2;
+    const size_t limit = 2 * client.files.size() + 2;
     const bool has_room = session.nr_conns + session.nr_connecting < limit;
     if (const int error = has_room ? grow(client, timeout_ms) : wait_for_slot(session, limit))
       return error;

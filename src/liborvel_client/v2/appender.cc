@@ -149,7 +149,8 @@ int v2_appender::write_req_submit(write_req write) {
 int v2_appender::write_reqs_wait_co() {
   while (!in_flight_.empty()) {
     const msr_ereq_ref req = in_flight_.front().request;
-    msr_req_wait_complete(*req);
+    if (const int canceled = kiv_co_event_wait_cancelable(req->completed).to_err())
+      msr_ereq_cancel(*req, canceled, "write_reqs_wait_co");
     const int result = v2_finish_request(*req);
     // It may have been called off meanwhile, and others submitted.
     if (in_flight_.empty() || in_flight_.front().request != req) continue;

@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "liborvel_client/connect/retry.h"
+
 namespace {
 
 int refuse(const msr_ereq& req, const std::string& reason) {
@@ -124,15 +126,35 @@ int v2_handle::orvel_v2_file_claim_write_opened(const kiv_context_ref& writer) {
 }
 
 int v2_handle::orvel_v2_file_close() {
+  bool is_refused_for_now = false;
+  const int result = close_once(is_refused_for_now);
+  if (!is_retryable_io_error(result)) return result;
+  if (is_refused_for_now) {
+    // The file stays locked until the gateway takes the close, or loses the session.
+    const scoped_deadline deadline(file_.client.session.settings.close_grace_ms);
+    const int repeated = orvel_retry([&](int) { return close_once(is_refused_for_now); },
+                                     [&](int attempt, int error) {
+                                       return is_refused_for_now ? orvel_sleep_before_retry(
+                                                                       file_.client, attempt, error)
+                                                                 : error;
+                                     });
+    if (repeated == 0) return 0;
+  }
+  kiv_co_log(KIV_LOG_WARNING, "got a retryable IO error upon close; assuming that it succeeded");
+  return 0;
+}
+
+int v2_handle::close_once(bool& is_refused_for_now) {
   if (reset_gen_ != file_.client.session.reset_gen) return 0;
   const msr_ereq_ref req = submit_close(file_.client.session, reset_gen_, h);
   const int gave_up = msr_ereq_wait_reply(*req);
   const int result = req->complete ? v2_finish_request(*req) : gave_up;
   v2_log_refusal(*req);
-  if (v2_ignored_response response; result == 0) return v2_read_response(*req, response);
-  if (!is_retryable_io_error(result)) return result;
-  kiv_co_log(KIV_LOG_WARNING, "got a retryable IO error upon close; assuming that it succeeded");
-  return 0;
+  is_refused_for_now =
+      req->answered && (result == -KIV_ERR_GATEWAY || result == -KIV_ERR_UNAVAILABLE ||
+                        result == -KIV_ERR_RESOURCE_LIMIT);
+  v2_ignored_response response;
+  return result == 0 ? v2_read_response(*req, response) : result;
 }
 
 bool v2_handle::needs_reopen() const {

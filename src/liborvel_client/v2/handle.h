@@ -23,8 +23,8 @@ class v2_handle {
   // `writer` is cancelled when the file will not be claimed again.
   int orvel_v2_file_claim_write_opened(const kiv_context_ref& writer);
 
-  // A handle that is lost, with its session or without an answer, counts as closed. The caller's
-  // deadline ends only the wait for the answer.
+  // A handle that is lost, with its session or without an answer, counts as closed, and so does one
+  // that the gateway keeps refusing to close for now. The caller's deadline ends only the wait.
   int orvel_v2_file_close();
 
   bool needs_reopen() const;
@@ -54,6 +54,7 @@ class v2_handle {
 
  private:
   int open_for_writing(const auto& message);
+  int close_once(bool& is_refused_for_now);
   // Takes over the handle that `req` has brought.
   void adopt(const msr_ereq& req, const auto& response, uint64_t size);
 

@@ -9,10 +9,26 @@
 namespace {
 
 constexpr size_t kJobs = 4;
+constexpr size_t kSmallRead = 64 << 10;
+
+// Counts what a read asks for as long as it is in flight.
+class awaited_answer {
+ public:
+  awaited_answer(msr_session& session, size_t size) : session_(session), size_(size) {
+    session_.answers_awaited += size_;
+  }
+  awaited_answer(const awaited_answer&) = delete;
+  ~awaited_answer() { session_.answers_awaited -= size_; }
+
+ private:
+  msr_session& session_;
+  const size_t size_;
+};
 
 // Returns the count.
 int orvel_v2_file_pread_once(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
   const orvel_req_pread message = {file.handle.h, offset, static_cast<uint32_t>(buffer.size())};
+  const awaited_answer awaited(file.client.session, buffer.size());
   v2_bytes_response response;
   const msr_ereq_ref req = file.handle.request();
   req->divisible_answer = buffer.size();
@@ -33,23 +49,35 @@ int orvel_v2_file_pread_once(v2_file& file, uint64_t offset, std::span<std::byte
   return static_cast<int>(error ? buffer.size() : response.size());
 }
 
+// Whether the answer gets across together with all that are awaited.
+bool fits_beside_others(const msr_session& session, size_t size) {
+  return msr_session_can_carry(session, 2 * (session.answers_awaited + size));
+}
+
 // Reads all or, over links that break early, the first of it. An answer must get across on one
-// link. So then one request at a time asks for no more than half of what a link carries.
-int read_some(v2_file& file, uint64_t offset, std::span<std::byte> buffer, size_t& asked) {
+// link. So then one request at a time asks for no more than half of what a link carries, unless it
+// belongs to a small read that fits beside the others.
+int read_some(v2_file& file, uint64_t offset, std::span<std::byte> buffer, bool is_small,
+              size_t& asked) {
   const msr_session& session = file.client.session;
   asked = buffer.size();
-  if (msr_session_can_carry(session, 2 * kJobs * orvel_get_read_size()))
+  if (msr_session_can_carry(session, 2 * kJobs * orvel_get_read_size()) ||
+      (is_small && fits_beside_others(session, asked)))
     return orvel_v2_file_pread_once(file, offset, buffer);
   if (const int error = kiv_co_mutex_lock_cancelable(file.lone_read).to_err()) return error;
-  const std::lock_guard lock(file.lone_read, std::adopt_lock);
+  std::unique_lock lock(file.lone_read, std::adopt_lock);
+  // Meanwhile the link may have carried enough.
+  if (is_small && fits_beside_others(session, asked)) lock.unlock();
   if (!msr_session_can_carry(session, 2 * asked)) asked = std::min(asked, session.longest_answer);
   return orvel_v2_file_pread_once(file, offset, buffer.first(asked));
 }
 
 int read_piece(v2_file& file, uint64_t offset, std::span<std::byte> buffer) {
+  const bool is_small = buffer.size() <= kSmallRead;
   while (!buffer.empty()) {
     size_t asked = 0;
-    const int count = file.with_handle([&] { return read_some(file, offset, buffer, asked); });
+    const int count =
+        file.with_handle([&] { return read_some(file, offset, buffer, is_small, asked); });
     if (count < 0) return count;
     if (static_cast<size_t>(count) != asked) {
       kiv_co_log(KIV_LOG_ERROR, "incomplete read: %d bytes out of %zu", count, asked);

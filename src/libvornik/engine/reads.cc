@@ -16,8 +16,8 @@ constexpr size_t kFlows = 8;
 constexpr uint64_t kFirstWindow = (128 << 10) - AR_PAGE_SIZE;
 constexpr uint64_t kLaterWindow = 256 << 10;
 constexpr size_t kRuns = 16;  // A look-up may go on with one in each level of its tree.
-// More than one segment takes, behind which the next piece of a file may lie anywhere.
-constexpr uint64_t kLongRun = 320 << 10;
+constexpr uint64_t kLongRun = 32 << 10;
+constexpr uint64_t kLongRunOfSegments = 320 << 10;
 constexpr uint32_t kLeastForWorker = 384 << 10;
 constexpr uint32_t kFeederPatienceMs = 1000;
 
@@ -150,7 +150,7 @@ void start_flow(ar_io_read_queue* queue, uint64_t offset) {
 }
 
 // Adds the page to the run that it continues, or begins one with it. True if the run is long.
-bool continues_long_run(ar_io_read_queue* queue, uint64_t offset) {
+bool continues_long_run(ar_io_read_queue* queue, uint64_t offset, uint8_t flags) {
   std::vector<ar_read_run>& runs = queue->runs;
   const auto is_next = [&](const ar_read_run& each) {
     // A page that was cached before does not end a run.
@@ -164,7 +164,8 @@ bool continues_long_run(ar_io_read_queue* queue, uint64_t offset) {
   }
   run->end = offset + AR_PAGE_SIZE;
   std::rotate(runs.begin(), run, run + 1);
-  return runs.front().end - runs.front().start >= kLongRun;
+  const bool is_segment = (flags & AR_READ_SEGMENT) == AR_READ_SEGMENT;
+  return runs.front().end - runs.front().start >= (is_segment ? kLongRunOfSegments : kLongRun);
 }
 
 void ar_page_cache_read_hit(ar_io_read_queue* queue, ar_page* page, uint8_t flags) {
@@ -176,7 +177,8 @@ void ar_page_cache_read_hit(ar_io_read_queue* queue, ar_page* page, uint8_t flag
     page->flags |= PG_RA_HIT;
     page->io_class = flags;
   }
-  if (flags & AR_READ_SCATTERED && !(is_first_hit && continues_long_run(queue, page->offset))) {
+  if (flags & AR_READ_SCATTERED &&
+      !(is_first_hit && continues_long_run(queue, page->offset, flags))) {
     return;
   }
 
@@ -218,7 +220,8 @@ ar_page_ref ar_page_cache_read(ar_io_read_queue* queue, uint64_t offset, uint8_t
   page->offset = offset;
   page->io_class = flags;
   ar_io_schedule_read(queue, page.get());
-  if (queue->read_ahead && (!(flags & AR_READ_SCATTERED) || continues_long_run(queue, offset))) {
+  if (queue->read_ahead &&
+      (!(flags & AR_READ_SCATTERED) || continues_long_run(queue, offset, flags))) {
     start_flow(queue, offset);
   }
   return page;

@@ -7,8 +7,11 @@
 #include "libvornik/engine/io.h"
 
 // A read flag, beside a class below it: the reader expects to want no neighbour of the page. It is
-// read ahead of only once such readers have asked for 320 KiB in a row.
+// read ahead of only once such readers have asked for 32 KiB in a row.
 inline constexpr uint8_t AR_READ_SCATTERED = 0x80;
+// The same for the pages of a segment. Since those always follow each other, it takes 320 KiB: more
+// than one segment has.
+inline constexpr uint8_t AR_READ_SEGMENT = 0xC0;
 
 // The page at `offset`: cached, or with its read queued. Never none, since a failure is a page
 // that carries an error, and never waits. `ar_page_io_wait` and `ar_page_parse_header` come next.

@@ -117,7 +117,7 @@ int copy_from_cache(ar_read_job& job, ar_payload_ref payload) {
 int read_through_cache(ar_read_job& job) {
   ar_io* io = job.ar->io.get();
   // Of a file that was stored by its changes, the neighbours belong to other versions.
-  const uint8_t flags = job.cache_level | AR_READ_SCATTERED;
+  const uint8_t flags = job.cache_level | AR_READ_SEGMENT;
   ar_page_ref first = ar_page_cache_lookup(io->file_index, offset_of(job));
   if (!first) first = ar_page_read_async(io, offset_of(job), flags);
   const std::lock_guard decoding(first->mutex);

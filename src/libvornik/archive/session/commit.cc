@@ -180,5 +180,5 @@ int commit(archive* ar, const char* type, uint32_t flags) {
 
 int archive_commit(archive* ar) {
   if (!ar->in_use) ar_report_not_open();
-  return ar_commit_slices(ar, "user", 0);
+  return ar_commit_with_holes(ar, "user", 0);
 }

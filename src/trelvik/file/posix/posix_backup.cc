@@ -5,9 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "platform/extended_attributes.h"
@@ -15,7 +13,6 @@
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/backup/chunk_format.h"
 #include "trelvik/file/memory_file.h"
-#include "trelvik/file/posix/open_folder.h"
 #include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/posix/posix_iterator.h"
 #include "trelvik/file/posix/posix_path.h"
@@ -48,33 +45,17 @@ Common::Error NoText(const std::string& path) {
   return PosixFileError(LINE_TAG, kFileBackupError, path.c_str()).AddPosixError(LINE_TAG, EILSEQ);
 }
 
-// Without a lock: a backup shall not stand in the way of the file's users. Nor do they in its way:
-// by a lease one of them could have it wait for each of his files. Who holds one for a reason gives
-// it up when he is told that somebody opens the file.
-std::unique_ptr<rio_file> OpenData(posix_dir& dir, const Source& source) {
-  constexpr auto kPatience = std::chrono::seconds(1);
-  const std::string path = Platform::PathOfHeld(source.Held.Get());
-  const auto end = std::chrono::steady_clock::now() + kPatience;
-  while (true) {
-    auto file = dir.Open(path, O_RDONLY | O_NONBLOCK, lock_mode::byte_ranges, /*mode=*/0,
-                         /*no_cache=*/false, source.Path);
-    const bool is_leased = !file && NumberOf(dir.last_error) == EWOULDBLOCK;
-    if (!is_leased || std::chrono::steady_clock::now() > end) return file;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-}
-
-Common::Error Open(posix_dir& dir, bool wants_data, Source& source) {
-  std::string name;
-  const OpenFolder folder = OpenFolder::OpenHolder(source.Path, name);
-  if (folder) source.Held = Platform::OpenIfFolder(folder.Hold(name));
+Common::Error Open(posix_dir& dir, const posix_dir::place& found, bool wants_data, Source& source) {
+  const std::string& name = found.Name;
+  source.Held = Platform::OpenIfFolder(found.Folder.Hold(name));
   if (!source.Held) return source.ErrorOf(LINE_TAG);
   if (!IsText(name)) return NoText(source.Path);
 
   source.Entry = std::make_unique<posix_dir::self_iterator>(name, source.Held.Get());
   if (!wants_data || !IsRegularFile(source.Entry->FileType())) return source.Entry->TakeError();
 
-  auto file = OpenData(dir, source);
+  // Without a lock: a backup shall not stand in the way of the file's users.
+  auto file = dir.OpenHeld(source.Held.Get(), O_RDONLY, lock_mode::byte_ranges, source.Path);
   if (!file) return dir.TakeError();
   source.File.reset(dynamic_cast<posix_file*>(file.release()));
   // Once more: it may have grown.
@@ -175,11 +156,11 @@ Common::Error BackupFlags(const Source& source, file_backup_sink& sink) {
 
 Common::Error PosixBackupFile(posix_dir& dir, const file_identifier* identifier,
                               const backup_file_params& params) {
-  Source source;
-  source.Path = dir.GetPath(identifier ? entry_ref(identifier) : u".");
-  if (dir.HasError()) return dir.TakeError();
+  const posix_dir::place found = dir.Locate(identifier ? entry_ref(identifier) : u".");
+  if (!found.Folder) return dir.TakeError();
+  Source source{.Path = found.Path};
   const bool wants_data = identifier && (params.Flags & backup_file_params::kWithoutData) == 0;
-  if (auto error = Open(dir, wants_data, source)) return error;
+  if (auto error = Open(dir, found, wants_data, source)) return error;
 
   if (auto error = BackupCommonChunks(dir, source, params)) return error;
   if (auto error = BackupAttributes(source, params)) return error;

@@ -9,9 +9,9 @@
 #include <stdexcept>
 #include <thread>
 
-#include "platform/file_control.h"
 #include "platform/unique_fd.h"
 #include "tests/support/access_list.h"
+#include "tests/support/lease.h"
 #include "tests/support/other_user.h"
 #include "trelvik/file/backup/backup_writer.h"
 #include "trelvik/file/testing/chunk_fixture.h"
@@ -194,21 +194,27 @@ TEST_F(PosixBackup, WhatCannotBeReadIsAFailure) {
   EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"link").get(), {&sink})), EILSEQ);
 }
 
-TEST_F(PosixBackup, ALeaseHoldsItUpForAMomentOnly) {
+TEST_F(PosixBackup, ALeaseHoldsItAndARestoreUpForAMomentOnly) {
   Shell("printf data > file");
-  const Platform::UniqueFd leased(open((temp_ / "file").c_str(), O_RDWR));
-  for (const auto& [held, number] :
-       {std::pair{std::chrono::milliseconds(100), 0}, {std::chrono::seconds(10), EWOULDBLOCK}}) {
-    Platform::KeepOpenersWaiting(leased.Get(), true);
-    std::promise<void> ended;
-    std::thread holder([&, held = held] {
-      ended.get_future().wait_for(held);
-      Platform::KeepOpenersWaiting(leased.Get(), false);
-    });
+  const auto backup = [&] {
     ChunkRecorder sink;
-    EXPECT_EQ(ErrnoOf(Backup(*dir_, Entry(u"file").get(), {&sink})), number);
-    ended.set_value();
-    holder.join();
+    return Backup(*dir_, Entry(u"file").get(), {&sink});
+  };
+  const auto restore = [&] { return Restore(*dir_, u"file", {{4, "data"}}); };
+  for (const std::function<Common::Error()>& work : {std::function(backup), {restore}}) {
+    for (const auto& [held, number] :
+         {std::pair{std::chrono::milliseconds(100), 0}, {std::chrono::seconds(10), EWOULDBLOCK}}) {
+      const Platform::UniqueFd leased(open((temp_ / "file").c_str(), O_RDWR));
+      TestSupport::KeepOpenersWaiting(leased.Get(), true);
+      std::promise<void> ended;
+      std::thread holder([&, held = held] {
+        ended.get_future().wait_for(held);
+        TestSupport::KeepOpenersWaiting(leased.Get(), false);
+      });
+      EXPECT_EQ(ErrnoOf(work()), number);
+      ended.set_value();
+      holder.join();
+    }
   }
 }
 

@@ -4,15 +4,17 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <optional>
+#include <thread>
 
 #include "libplinth/file_lock.h"
 #include "platform/file_control.h"
-#include "platform/held_entry.h"
 #include "platform/missing_locks.h"
 #include "platform/trusted_variable.h"
 #include "platform/volume.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/file/os_files.h"
 #include "trelvik/file/posix/posix_file.h"
 #include "trelvik/file/posix/posix_iterator.h"
@@ -67,7 +69,7 @@ std::optional<std::string> NativeName(entry_ref entry) {
 std::unique_ptr<rio_dir> OpenOSFiles() {
   // Nothing in here may raise an error: its text would be loaded through this very function.
   static const auto* const start = new std::string(CurrentDirectory());
-  return std::make_unique<posix_dir>(*start);
+  return std::make_unique<posix_dir>(*start, posix_dir::kAll);
 }
 
 std::string posix_dir::GetPath(entry_ref entry, Common::ErrorCode failure) {
@@ -80,6 +82,46 @@ std::string posix_dir::GetPath(entry_ref entry, Common::ErrorCode failure) {
   GetPosixPath(path, *name);
   last_error = Common::Success;
   return path;
+}
+
+size_t posix_dir::NamedIn(entry_ref entry, const std::string& path) const {
+  const auto* name = std::get_if<Common::StringView>(&entry);
+  const std::string named = WithTrailingSlash(path_.substr(0, named_));
+  const bool is_below = WithTrailingSlash(path).starts_with(named);
+  return is_below && !(name && name->starts_with(u'/')) ? named.size() : path.size();
+}
+
+OpenFolder posix_dir::OpenAt(const std::string& path, size_t named, const std::string& wanted,
+                             Common::ErrorCode failure) {
+  // In most cases there is no link, and one call does it.
+  if (OpenFolder direct = OpenFolder::OpenWithoutLinks(path)) return direct;
+  std::string refused;
+  OpenFolder folder = OpenFolder::Open(path.substr(0, named), &refused);
+  if (folder && named < path.size()) {
+    folder = folder.OpenBelow(path.substr(named), &refused);
+    if (!refused.empty()) refused.insert(0, path, 0, named);
+  }
+  if (!refused.empty()) {
+    last_error = RefusalError(LINE_TAG, kFileAccessDenied, TEXT_FILE_LINK_REFUSED, refused);
+  } else {
+    Check(LINE_TAG, folder ? 0 : -1, failure, wanted);
+  }
+  return folder;
+}
+
+posix_dir::place posix_dir::Locate(entry_ref entry, Common::ErrorCode failure) {
+  place found;
+  found.Path = GetPath(entry, failure);
+  if (HasError()) return found;
+  const size_t start = found.Path.rfind('/') + 1;
+  found.Name = start == found.Path.size() ? "." : found.Path.substr(start);
+  const std::string around = found.Path.substr(0, start);
+  found.Folder = OpenAt(around, NamedIn(entry, around), found.Path, failure);
+  return found;
+}
+
+OpenFolder posix_dir::OpenSelf() {
+  return OpenAt(path_, NamedIn(u".", path_), path_, kFileOpenError);
 }
 
 bool posix_dir::Check(const Common::LineTag& tag, int result, Common::ErrorCode default_code,
@@ -128,6 +170,23 @@ std::unique_ptr<rio_file> posix_dir::Open(const std::string& path, int flags, lo
   }
   last_error = Common::Success;
   return file;
+}
+
+std::unique_ptr<rio_file> posix_dir::OpenHeld(int held, int flags, lock_mode locks,
+                                              const std::string& known_as) {
+  constexpr auto kPatience = std::chrono::seconds(1);
+  const std::string path = Platform::PathOfHeld(held);
+  auto end = std::chrono::steady_clock::now() + kPatience;
+  while (true) {
+    auto file = Open(path, flags | O_NONBLOCK, locks, /*mode=*/0, /*no_cache=*/false, known_as);
+    const bool is_held_up = !file && NumberOf(last_error) == EWOULDBLOCK;
+    if (!is_held_up || std::chrono::steady_clock::now() > end) return file;
+    if (Open(path, (flags & O_ACCMODE) | O_NONBLOCK, lock_mode::byte_ranges)) {
+      end = {};  // There is no lease, or no longer, and who has locked the file is not waited for.
+    } else {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+  }
 }
 
 std::unique_ptr<rio_file> posix_dir::OpenEntry(entry_ref entry, int flags, lock_mode locks,
@@ -189,7 +248,9 @@ bool posix_dir::NameLeadsTo(Common::StringView name, const file_object& file) {
 
 rio_dir* posix_dir::DoOpenDir(entry_ref entry) {
   std::string path = GetPath(entry);
-  return HasError() ? nullptr : new posix_dir(std::move(path));
+  if (HasError()) return nullptr;
+  const size_t named = named_ == kAll ? path.size() : NamedIn(entry, path);
+  return new posix_dir(std::move(path), named);
 }
 
 rio_dir* posix_dir::DoOpenDirOfFile(Common::StringView& name) {

@@ -4,14 +4,19 @@
 #include <string>
 
 #include "trelvik/file/dir.h"
+#include "trelvik/file/posix/open_folder.h"
 #include "trelvik/file/requests.h"
 
 class NotificationEntry;
 
 // A folder of the local file system; os_files.h describes how it behaves. It is nothing but a path:
 // each operation builds the path of its entry and asks the operating system at that moment, and
-// leaves success or its own error as the last error. Folders are made and entries removed in the
-// held folder around them: nobody who swaps a folder of the path for a link leads root elsewhere.
+// leaves success or its own error as the last error.
+//
+// It remembers which part of its path a caller has named: that is followed as the host does it. The
+// rest was opened through this class, by names that may come from a listing or an archive.
+// Listings, backup, restore, removals and CreateDir go there by OpenFolder::OpenBelow, so that
+// nobody who swaps a folder for a link leads them elsewhere.
 //
 // The operations are spread by topic: posix_dir.cc opens, posix_dir_entries.cc changes entries,
 // posix_dir_requests.cc answers IOCTL, posix_iterator.cc lists, notification.cc watches.
@@ -21,17 +26,37 @@ class posix_dir : public rio_dir {
   class list_iterator;
   class self_iterator;
 
-  // `path` is absolute.
-  explicit posix_dir(std::string path) : path_(std::move(path)) {}
+  // `path` is absolute, and named by a caller as far as `named` tells. The folder from which all
+  // paths start has kAll: what is opened by it, a caller has named too.
+  static constexpr size_t kAll = std::string::npos;
+  explicit posix_dir(std::string path) : path_(std::move(path)), named_(path_.size()) {}
+  posix_dir(std::string path, size_t named) : path_(std::move(path)), named_(named) {}
   // A second object for a watched directory.
   posix_dir(std::string path, std::shared_ptr<NotificationEntry> watch)
-      : path_(std::move(path)), watch_(std::move(watch)) {}
+      : path_(std::move(path)), named_(path_.size()), watch_(std::move(watch)) {}
 
   const std::string& Path() const { return path_; }
 
   // The path of an entry. Empty, with `failure` as the last error, for a name with a zero in it and
   // for an iterator or identifier that is not ours or stands on nothing.
   std::string GetPath(entry_ref entry, Common::ErrorCode failure = kFileOpenError);
+
+  // Where an entry lies: its name in a folder that is held open.
+  struct place {
+    OpenFolder Folder;
+    std::string Name;
+    std::string Path;
+  };
+  // Finds the folder around an entry, which itself may be missing. Without one, the last error
+  // tells why.
+  place Locate(entry_ref entry, Common::ErrorCode failure = kFileOpenError);
+  // Opens the folder itself.
+  OpenFolder OpenSelf();
+
+  // Opens what a descriptor holds, without waiting for a pipe. Somebody who has a lease on the file
+  // is told, and gets a second to give it up; who does not holds up nobody for longer.
+  std::unique_ptr<rio_file> OpenHeld(int held, int flags, lock_mode locks,
+                                     const std::string& known_as);
 
   // Opens `path` with the flags and mode of `open`. Errors name `known_as` instead, if it is given.
   // O_NONBLOCK holds for the opening alone.
@@ -93,6 +118,11 @@ class posix_dir : public rio_dir {
   bool Check(const Common::LineTag& tag, int result, Common::ErrorCode default_code,
              const std::string& path, const char* second_path = nullptr);
 
+  // How much of an entry's path a caller has named.
+  size_t NamedIn(entry_ref entry, const std::string& path) const;
+  // Opens the folder `path`. The error for all but a refused link names `wanted`.
+  OpenFolder OpenAt(const std::string& path, size_t named, const std::string& wanted,
+                    Common::ErrorCode failure);
   std::unique_ptr<rio_file> OpenEntry(entry_ref entry, int flags, lock_mode locks,
                                       uint32_t mode = 0);
   std::unique_ptr<rio_file> CreateEntry(Common::StringView name, int flags, lock_mode locks,
@@ -106,5 +136,6 @@ class posix_dir : public rio_dir {
   void GetVolume(get_volume_request& request);
 
   const std::string path_;
+  const size_t named_;
   std::shared_ptr<NotificationEntry> watch_;
 };

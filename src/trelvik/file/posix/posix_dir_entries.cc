@@ -8,9 +8,7 @@
 
 #include "platform/file_control.h"
 #include "trelvik/core/debug/assertion.h"
-#include "trelvik/file/posix/made_folders.h"
 #include "trelvik/file/posix/node_kind.h"
-#include "trelvik/file/posix/open_folder.h"
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_removal.h"
@@ -25,11 +23,9 @@ constexpr mode_t kPermissionBits = 07777;
 void posix_dir::Remove(Common::StringView name) { RemoveEntry(name, nullptr); }
 
 void posix_dir::RemoveEntry(Common::StringView name, const file_identifier* identifier) {
-  const std::string path = GetPath(identifier ? entry_ref(identifier) : name, kFileRemoveError);
-  if (HasError()) return;
-  std::string entry;
-  const OpenFolder holder = OpenFolder::OpenHolder(path, entry);
-  Check(LINE_TAG, holder ? holder.Remove(entry) : -1, kFileRemoveError, path);
+  const place found = Locate(identifier ? entry_ref(identifier) : name, kFileRemoveError);
+  if (!found.Folder) return;
+  Check(LINE_TAG, found.Folder.Remove(found.Name), kFileRemoveError, found.Path);
 }
 
 void posix_dir::Rename(Common::StringView old_name, Common::StringView new_name) {
@@ -41,28 +37,22 @@ void posix_dir::Rename(Common::StringView old_name, Common::StringView new_name)
 }
 
 void posix_dir::CreateDir(Common::StringView name, const file_access_internals* access) {
-  const std::string path = GetPath(name, kFileCreateError);
-  if (HasError()) return;
-  std::string entry;
-  const OpenFolder holder = OpenFolder::OpenHolder(path, entry);
+  const place found = Locate(name, kFileCreateError);
+  if (!found.Folder) return;
   const mode_t mode = access ? access->UnixMode : kDefaultDirMode;
-  const int result = holder ? mkdirat(holder.Descriptor(), entry.c_str(), mode) : -1;
+  const int result = mkdirat(found.Folder.Descriptor(), found.Name.c_str(), mode);
   const bool is_root = result != 0 && errno == EISDIR;  // Some systems answer so.
-  if (Check(LINE_TAG, result, is_root ? kFileAlreadyExists : kFileCreateError, path)) {
-    RememberMadeFolder(path, holder, entry);
-  }
+  Check(LINE_TAG, result, is_root ? kFileAlreadyExists : kFileCreateError, found.Path);
 }
 
 void posix_dir::RemoveDir(Common::StringView name) {
-  const std::string path = GetPath(name, kFileRemoveError);
-  if (HasError()) return;
-  std::string entry;
-  const OpenFolder holder = OpenFolder::OpenHolder(path, entry);
-  Check(LINE_TAG, holder ? holder.RemoveFolder(entry) : -1, kFileRemoveError, path);
+  const place found = Locate(name, kFileRemoveError);
+  if (!found.Folder) return;
+  Check(LINE_TAG, found.Folder.RemoveFolder(found.Name), kFileRemoveError, found.Path);
 }
 
 bool posix_dir::RemoveTree(bool keep_top) {
-  last_error = PosixRemoveTree(path_, keep_top);
+  last_error = PosixRemoveTree(*this, keep_top);
   return true;
 }
 

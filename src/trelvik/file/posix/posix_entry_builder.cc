@@ -11,7 +11,7 @@
 #include "platform/access_lists.h"
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
-#include "trelvik/file/posix/made_folders.h"
+#include "trelvik/core/texts.h"
 #include "trelvik/file/posix/node_kind.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/posix/posix_time.h"
@@ -42,16 +42,15 @@ Common::Error AsCreateError(Common::Error error) {
 }  // namespace
 
 PosixEntryBuilder::PosixEntryBuilder(posix_dir& dir, Common::StringView name)
-    : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)), path_(dir.GetPath(name)) {
+    : dir_(dir), shown_path_(dir.FullPath() + Common::String(name)) {
+  posix_dir::place found = dir.Locate(name);
   unopened_ = dir.TakeError();
-  if (unopened_) return;
-  if (!RestoreHelpers::StaysInside(name)) {
-    errno = EACCES;  // The name may come from an archive that somebody has forged.
-    unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
-    return;
-  }
-  folder_ = OpenFolder::OpenHolder(path_, name_);
-  if (!folder_) unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
+  folder_ = std::move(found.Folder);
+  name_ = std::move(found.Name);
+  path_ = std::move(found.Path);
+  if (unopened_ || RestoreHelpers::StaysInside(name)) return;
+  errno = EACCES;  // The name may come from an archive that somebody has forged.
+  unopened_ = ErrorOf(LINE_TAG, kFileOpenError);
 }
 
 Common::Error PosixEntryBuilder::ErrorOf(const Common::LineTag& tag, Common::ErrorCode default_code,
@@ -80,23 +79,19 @@ Common::Error PosixEntryBuilder::OpenOld() {
     return ErrorOf(LINE_TAG, kFileOpenError);
   }
   old_status_ = status;
-  const std::string path = Platform::PathOfHeld(held_old_.Get());
-  old_ = OpenFile(path, O_RDWR);
+  const auto open_old = [&](int flags) {
+    auto file = dir_.OpenHeld(held_old_.Get(), flags, lock_mode::whole_file, path_);
+    old_.reset(dynamic_cast<posix_file*>(file.release()));
+  };
+  open_old(O_RDWR);
   unwritable_ = dir_.TakeError();
   const int refusal = NumberOf(unwritable_);
   const bool is_own = refusal == EACCES && status.st_uid == geteuid();
   if (!is_own && refusal != ETXTBSY) return unwritable_;
   // Read-only for its owner, or a program that is running: it can be replaced all the same.
-  old_ = OpenFile(path, O_RDONLY | LinuxEx::kOpenExclusiveLock);
+  open_old(O_RDONLY | LinuxEx::kOpenExclusiveLock);
   Common::Error unreadable = dir_.TakeError();
   return NumberOf(unreadable) == EACCES ? Common::Success : unreadable;
-}
-
-std::unique_ptr<posix_file> PosixEntryBuilder::OpenFile(const std::string& path, int flags,
-                                                        uint32_t mode) {
-  auto file =
-      dir_.Open(path, flags, lock_mode::whole_file, mode, /*no_cache=*/false, /*known_as=*/path_);
-  return std::unique_ptr<posix_file>(dynamic_cast<posix_file*>(file.release()));
 }
 
 // What a rename would refuse only after all the data has been written.
@@ -114,10 +109,15 @@ bool PosixEntryBuilder::MayReplaceOld() const {
 }
 
 std::unique_ptr<posix_file> PosixEntryBuilder::OpenNew(uint32_t mode, std::string& name) {
+  const auto open_new = [&](const std::string& path, int flags) {
+    auto file = dir_.Open(path, O_RDWR | flags, lock_mode::whole_file, mode, /*no_cache=*/false,
+                          /*known_as=*/path_);
+    return std::unique_ptr<posix_file>(dynamic_cast<posix_file*>(file.release()));
+  };
   name.clear();
-  if (auto file = OpenFile(folder_.PathOf("."), O_RDWR | O_TMPFILE, mode)) return file;
+  if (auto file = open_new(folder_.PathOf("."), O_TMPFILE)) return file;
   name = TemporaryName();
-  return OpenFile(folder_.PathOf(name), O_RDWR | O_CREAT | O_EXCL, mode);
+  return open_new(folder_.PathOf(name), O_CREAT | O_EXCL);
 }
 
 Common::Error PosixEntryBuilder::CreateNew() {
@@ -134,9 +134,8 @@ Common::Error PosixEntryBuilder::CreateNew() {
 
 bool PosixEntryBuilder::InheritsFromOld() const {
   struct stat holder;
-  if (!old_status_ || fstat(folder_.Descriptor(), &holder) != 0) return false;
-  const uid_t owner = old_status_->st_uid;
-  return (holder.st_mode & S_IWOTH) == 0 || owner == holder.st_uid || owner == geteuid();
+  return old_status_ && fstat(folder_.Descriptor(), &holder) == 0 &&
+         Platform::MayTake(holder, *old_status_);
 }
 
 void PosixEntryBuilder::TakeAttributesOfOld() {
@@ -157,9 +156,8 @@ void PosixEntryBuilder::TakeAttributesOfOld() {
 
 Common::Error PosixEntryBuilder::OverwriteOld() {
   if (unwritable_) return AsCreateError(unwritable_);
-  if (MayBeTrap(folder_.Descriptor(), *old_status_)) {
-    errno = EACCES;
-    return ErrorOf(LINE_TAG, kFileCreateError);
+  if (!InheritsFromOld()) {
+    return RefusalError(LINE_TAG, kFileAccessDenied, TEXT_FILE_ANOTHER_USERS, path_);
   }
   target_ = old_.get();
   target_->Truncate(0);
@@ -200,9 +198,8 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
 }
 
 Common::Error PosixEntryBuilder::Complete() {
-  if (target_ && target_ == new_.get()) {
-    if (GiveNewItsName() != 0) return ErrorOf(LINE_TAG, kFileCreateError);
-    Platform::KeepOpenersWaiting(new_->Descriptor(), false);
+  if (target_ && target_ == new_.get() && GiveNewItsName() != 0) {
+    return ErrorOf(LINE_TAG, kFileCreateError);
   }
   made_name_.clear();
   is_complete_ = true;
@@ -227,8 +224,16 @@ Common::Error PosixEntryBuilder::CreateDir() {
   if (unopened_) return unopened_;
   const int result = mkdirat(folder_.Descriptor(), name_.c_str(), kUsualDirMode);
   if (result != 0 && errno != EEXIST) return ErrorOf(LINE_TAG, kFileCreateError);
-  made_ = Platform::OpenIfFolder(Platform::HoldFolder(folder_.Descriptor(), name_));
+  is_new_folder_ = result == 0;
+  std::string refused;
+  const bool is_top = path_ == dir_.GetPath(u".");
+  OpenFolder folder = is_top ? dir_.OpenSelf() : folder_.OpenBelow(name_, &refused);
+  made_ = Platform::OpenIfFolder(folder.Release());
   if (made_) return Common::Success;
+  if (is_top) return dir_.TakeError();
+  if (!refused.empty()) {
+    return RefusalError(LINE_TAG, kFileAccessDenied, TEXT_FILE_LINK_REFUSED, path_);
+  }
   errno = EEXIST;
   return ErrorOf(LINE_TAG, kFileCreateError);
 }
@@ -239,34 +244,8 @@ Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
   if (fstat(folder_.Descriptor(), &holder) != 0 || fstat(made_.Get(), &folder) != 0) {
     return ErrorOf(LINE_TAG, kFileCreateError);
   }
-  if (!OthersMayChange(holder)) return Common::Success;
-  const bool is_known = owner != kUnknownAttribute;
-  bool is_taken = folder.st_uid == (is_known ? owner : holder.st_uid);
-  if (geteuid() == 0 && IsRoots(folder.st_uid)) {
-    // Another user can give a private folder of root's the name of the one that is restored.
-    const bool is_new = TakeMadeFolder(path_, made_.Get()) ||
-                        OpenFolder(Platform::HoldFolder(made_.Get(), ".")).IsEmpty();
-    const bool is_fixed = (holder.st_mode & S_ISVTX) != 0 && IsRoots(holder.st_uid);
-    keeps_access_ = !is_new && !is_fixed;
-    is_taken = is_taken || !is_known || is_new;
-  } else {
-    is_taken = is_taken || IsOwn(folder.st_uid);
-  }
-  if (is_taken) return Common::Success;
-  errno = EEXIST;
-  return ErrorOf(LINE_TAG, kFileCreateError);
-}
-
-bool PosixEntryBuilder::IsOwn(uid_t user) {
-  if (user == geteuid()) return true;
-  // A share may give all that we make to somebody else.
-  std::string name;
-  const auto probe = OpenNew(kPrivateMode, name);
-  dir_.TakeError();
-  struct stat status;
-  const bool is_own = probe && fstat(probe->Descriptor(), &status) == 0 && status.st_uid == user;
-  if (probe && !name.empty()) folder_.Remove(name);
-  return is_own;
+  if (is_new_folder_ || Platform::MayTake(holder, folder, owner)) return Common::Success;
+  return RefusalError(LINE_TAG, kFileAlreadyExists, TEXT_FILE_ANOTHER_USERS, path_);
 }
 
 Common::Error PosixEntryBuilder::CreateNode(const posix_identity& identity) {
@@ -314,30 +293,20 @@ Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
 }
 
 Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
-  struct stat status;
-  if (keeps_access_ && fstat(made_.Get(), &status) == 0) {
-    const bool is_same = (user == kUnknownAttribute || user == status.st_uid) &&
-                         (group == kUnknownAttribute || group == status.st_gid);
-    return is_same ? Common::Success : FileError(LINE_TAG, kFileAccessDenied);
-  }
   // A new file stands for the old one, whose owner stays where another is unknown or refused.
   const bool replaces = target_ == new_.get() && InheritsFromOld();
-  // He could give his new file another content before it gets the rights that go with this one,
-  // such as a group's. Later on, a change of the content takes them away.
-  if (new_) Platform::KeepOpenersWaiting(new_->Descriptor(), true);
   if (replaces && user == kUnknownAttribute) user = old_status_->st_uid;
   if (replaces && group == kUnknownAttribute) group = old_status_->st_gid;
   if (Platform::SetOwner(Descriptor(), user, group) == 0) return Common::Success;
   const Common::Error refusal = ErrorOf(LINE_TAG, kFileAccessDenied);
-  if (replaces) static_cast<void>(Platform::SetOwner(Descriptor(), -1, old_status_->st_gid));
+  // Who may not give it to its owner may still give it to a group of his own.
+  if (Platform::SetOwner(Descriptor(), -1, group) != 0 && replaces) {
+    static_cast<void>(Platform::SetOwner(Descriptor(), -1, old_status_->st_gid));
+  }
   return refusal;
 }
 
 Common::Error PosixEntryBuilder::SetPermissions(uint32_t mode) {
-  struct stat status;
-  const bool is_narrower =
-      !keeps_access_ || (fstat(made_.Get(), &status) == 0 && (mode & ALLPERMS & ~status.st_mode) == 0);
-  if (!is_narrower) return FileError(LINE_TAG, kFileAccessDenied);
   if (Platform::SetMode(Descriptor(), mode & ALLPERMS) == 0) return Common::Success;
   return ErrorOf(LINE_TAG, kFileAccessDenied);
 }

@@ -24,8 +24,6 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
 
   // Holds what was made (platform/held_entry.h).
   int Descriptor() const { return target_ ? target_->Descriptor() : made_.Get(); }
-  // Whether it is a folder of root's that another user may have put there. It is opened to nobody.
-  bool KeepsAccess() const { return keeps_access_; }
   // The error for the call that has just failed; it names the entry, whatever it is called now.
   Common::Error ErrorOf(const Common::LineTag& tag, Common::ErrorCode default_code,
                         const char* detail = nullptr) const;
@@ -49,13 +47,12 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
  private:
   // Finds the old file and locks it.
   Common::Error OpenOld();
-  std::unique_ptr<posix_file> OpenFile(const std::string& path, int flags, uint32_t mode = 0);
   // A new file in the folder. It gets no name, where the file system has such files, so that a
   // process that is killed leaves nothing behind; else `name` is what it is called.
   std::unique_ptr<posix_file> OpenNew(uint32_t mode, std::string& name);
   Common::Error CreateNew();
-  // Whether the new file takes after the old. Where all may write, somebody may have laid it there
-  // to be given the new one.
+  // Whether the new file takes after the old. In a folder like /tmp, somebody may have laid it
+  // there to be given the new one.
   bool InheritsFromOld() const;
   // What nobody says anything about stays with the file, as if the old one had been overwritten.
   void TakeAttributesOfOld();
@@ -63,8 +60,6 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   bool MayReplaceOld() const;
   // Returns 0, or -1 with errno set.
   int GiveNewItsName();
-  // Whether what we make in the folder belongs to `user`.
-  bool IsOwn(uid_t user);
   // Holds what was just made under the entry's name, if it still is that.
   Common::Error Hold(mode_t kind, dev_t device = 0);
   // The mode that a file with this record and its access list leaves to one without a list.
@@ -72,7 +67,7 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
 
   posix_dir& dir_;
   const Common::String shown_path_;
-  const std::string path_;
+  std::string path_;
   std::string name_;
   OpenFolder folder_;
   Common::Error unopened_;  // why there is no folder
@@ -86,7 +81,7 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   std::optional<uint32_t> former_mode_;  // of an old file that is overwritten
 
   Platform::UniqueFd made_;  // what is no file
-  bool keeps_access_ = false;
-  std::string made_name_;    // of what a failure removes; none for a file without a name
+  bool is_new_folder_ = false;
+  std::string made_name_;  // of what a failure removes; none for a file without a name
   bool is_complete_ = false;
 };

@@ -46,6 +46,11 @@ Common::Error PosixFileError(const Common::LineTag& tag, Common::ErrorCode code,
   return FileError(tag, code, {{"path", path}});
 }
 
+Common::Error RefusalError(const Common::LineTag& tag, Common::ErrorCode code,
+                           Common::ErrorText text, const std::string& path) {
+  return Common::Error(tag, code, text, {{"path", path.c_str()}}).AddPosixError(tag, EACCES);
+}
+
 int NumberOf(const Common::Error& error) {
   const Common::Error cause = error.Find(Common::kPosixError);
   return cause ? static_cast<int>(cause.Head()->GetNumber("code")) : 0;

@@ -62,5 +62,9 @@ class posix_file final : public posix_base_file {
 // An error about one path, without a cause.
 Common::Error PosixFileError(const Common::LineTag& tag, Common::ErrorCode code, const char* path);
 
+// For what another user may have laid there for us. The text says what to do about it.
+Common::Error RefusalError(const Common::LineTag& tag, Common::ErrorCode code,
+                           Common::ErrorText text, const std::string& path);
+
 // The errno behind a failure, or 0.
 int NumberOf(const Common::Error& error);

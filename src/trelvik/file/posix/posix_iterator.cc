@@ -29,7 +29,9 @@ file_type TypeOf(mode_t mode) {
 // --- posix_dir ---
 
 std::unique_ptr<i_dir::iterator> posix_dir::GetIterator() {
-  DIR* stream = opendir(path_.c_str());
+  const OpenFolder folder = OpenSelf();
+  if (!folder) return nullptr;
+  DIR* stream = folder.OpenListing();
   if (!stream) {
     last_error = posix_base_file::ConvertErrorCode(LINE_TAG, kFileOpenError, path_.c_str());
     return nullptr;

@@ -10,29 +10,29 @@
 
 namespace {
 
-// Removes depth first. However deep the tree is, only its top, the current folder and that one's
-// parent are held open. On the way up the next parent is found through "..", and counts only if it
-// is the folder that we came through: somebody may have moved the lower one elsewhere.
+// Removes depth first. However deep the tree is, only its top and the current folder are held open.
+// The way up leads through "..", and counts only if it ends in the folder that we came through:
+// somebody may have moved the lower one elsewhere.
 class OpenTreeRemover {
  public:
-  explicit OpenTreeRemover(std::string path) : path_(std::move(path)) {}
+  explicit OpenTreeRemover(posix_dir& dir) : dir_(dir), path_(dir.GetPath(u".")) {}
 
   Common::Error Run(bool keep_top) {
     if (keep_top) {
-      if (Empty(OpenFolder::Open(path_)) && unlisted_top_ != 0) {
+      OpenFolder top = dir_.OpenSelf();
+      if (!top) return dir_.TakeError();
+      if (Empty(std::move(top)) && unlisted_top_ != 0) {
         errno = unlisted_top_;
         Record(LINE_TAG, kFileOpenError);
       }
       return first_failure_;
     }
-    std::string name;
-    const OpenFolder holder = OpenFolder::OpenHolder(path_, name);
-    if (!holder) {
-      Record(LINE_TAG, kFileOpenError);
-    } else if (IsLink(holder, name)) {
-      if (holder.Remove(name) != 0) Record(LINE_TAG, kFileRemoveError);
-    } else if (Empty(holder.OpenChild(name))) {
-      RemoveEmptied(holder, name, unlisted_top_);
+    const posix_dir::place found = dir_.Locate(u".");
+    if (!found.Folder) return dir_.TakeError();
+    if (IsLink(found.Folder, found.Name)) {
+      if (found.Folder.Remove(found.Name) != 0) Record(LINE_TAG, kFileRemoveError);
+    } else if (Empty(found.Folder.OpenChild(found.Name))) {
+      RemoveEmptied(found.Folder, found.Name, unlisted_top_);
     }
     return first_failure_;
   }
@@ -86,7 +86,7 @@ class OpenTreeRemover {
       return;
     }
     if (IsMounted(child)) return;
-    parent_ = std::exchange(folder_, std::move(child));
+    folder_ = std::move(child);
     Enter(name);
   }
 
@@ -126,11 +126,10 @@ class OpenTreeRemover {
       return;
     }
 
-    folder_ = std::move(parent_);
-    RemoveEmptied(folder_, name, unlisted, name);
-    if (levels_.size() == 1) return;
-    parent_ = folder_.OpenParent();
-    if (!IsAt(parent_, levels_[levels_.size() - 2])) FindDeepestLevel();
+    folder_ = folder_.OpenParent();
+    if (IsAt(folder_, levels_.back()) || FindDeepestLevel()) {
+      RemoveEmptied(folder_, name, unlisted, name);
+    }
   }
 
   // A folder that could not be listed may have been empty. If not, that is why it stays.
@@ -146,16 +145,18 @@ class OpenTreeRemover {
     return folder && fstat(folder.Descriptor(), &status) == 0 && IsSameEntry(status, level.Status);
   }
 
-  // Goes on in the deepest level that is still where it was.
-  void FindDeepestLevel() {
+  // Goes on in the deepest level that is still where it was. Tells whether that is the last.
+  bool FindDeepestLevel() {
     folder_ = top_.OpenChild(".");
     size_t depth = 1;
     for (; depth < levels_.size(); ++depth) {
       OpenFolder child = folder_.OpenChild(levels_[depth].Name);
       if (!IsAt(child, levels_[depth])) break;
-      parent_ = std::exchange(folder_, std::move(child));
+      folder_ = std::move(child);
     }
+    const bool is_last = depth == levels_.size();
     levels_.resize(depth);
+    return is_last;
   }
 
   void RecordUnlessGone(const Common::LineTag& tag, Common::ErrorCode code,
@@ -175,9 +176,9 @@ class OpenTreeRemover {
     first_failure_ = posix_base_file::ConvertErrorCode(tag, code, path.c_str());
   }
 
+  posix_dir& dir_;
   const std::string path_;
   OpenFolder top_;
-  OpenFolder parent_;  // none while the current folder is the top
   OpenFolder folder_;
   std::vector<Level> levels_;  // from the top to the current folder
   int unlisted_top_ = 0;       // as Level::Unlisted
@@ -186,8 +187,6 @@ class OpenTreeRemover {
 
 }  // namespace
 
-Common::Error PosixRemoveTree(const std::string& path, bool keep_top) {
-  std::string normal = path;
-  GetPosixPath(normal, "");
-  return OpenTreeRemover(std::move(normal)).Run(keep_top);
+Common::Error PosixRemoveTree(posix_dir& dir, bool keep_top) {
+  return OpenTreeRemover(dir).Run(keep_top);
 }

@@ -42,9 +42,11 @@ TEST_F(PosixRemoval, NoLinkOfAStrangerInASharedFolderIsFollowed) {
   Shell("chmod 755 . && mkdir own && touch own/file && chown -R 65534 own && mkdir -m 1777 shared");
   Shell("ln -s ../own shared/trap && chown -h 123 shared/trap && ln -s ../own shared/roots");
   ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
-  const Common::ErrorCode through_trap = Remove(u"shared/trap", /*keep_top=*/true);
+  const Common::ErrorCode through_trap =
+      Remove(dir_->FullPath() + u"shared/trap", /*keep_top=*/true);
   const bool is_there = access((temp_ / "own/file").c_str(), F_OK) == 0;
-  const Common::ErrorCode through_roots = Remove(u"shared/roots", /*keep_top=*/true);
+  const Common::ErrorCode through_roots =
+      Remove(dir_->FullPath() + u"shared/roots", /*keep_top=*/true);
   ASSERT_EQ(seteuid(0), 0);
   EXPECT_EQ(through_trap, kFileAccessDenied);
   EXPECT_TRUE(is_there);
@@ -156,14 +158,14 @@ TEST_F(PosixRemoval, AnotherUserCannotLeadItOutOfTheTree) {
   EXPECT_EQ(Shell("ls precious"), "file\n");
 }
 
-TEST_F(PosixRemoval, RootFollowsNoLinkOfAnotherUserOnThePath) {
+TEST_F(PosixRemoval, RootFollowsNoLinkOnItsWayWhereAnotherUserMayWrite) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   Shell("mkdir -p target/top && touch target/top/file && ln -s target link");
-  Shell("cp -P link his && chown -h 65534 his");
-  EXPECT_EQ(Remove(u"his/top"), kFileAccessDenied);
-  EXPECT_EQ(Tree(), "his link target target/top target/top/file ");
+  Shell("install -d -o 65534 his && ln -s ../target his/link");
+  EXPECT_EQ(Remove(u"his/link/top"), kFileAccessDenied);
+  EXPECT_EQ(Tree(), "his his/link link target target/top target/top/file ");
   EXPECT_EQ(Remove(u"link/top"), kNoError);
-  EXPECT_EQ(Tree(), "his link target ");
+  EXPECT_EQ(Tree(), "his his/link link target ");
 }
 
 }  // namespace

@@ -51,9 +51,7 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
   }
 
  private:
-  bool CanHaveLists() const {
-    return GetType() && GetType() != file_type::symbolic_link && !entry_.KeepsAccess();
-  }
+  bool CanHaveLists() const { return GetType() && GetType() != file_type::symbolic_link; }
 
   Common::Error RestoreAttribute(const attribute_head& head, i_file& chunk,
                                  backup_callback* callback) {
@@ -94,7 +92,6 @@ class PosixRestoreChunkProcessor final : public RestoreHelpers::CommonRestoreChu
   }
 
   Common::Error CompleteAccess() override {
-    if (entry_.KeepsAccess()) return refused_;
     for (const auto& [name, value] : postponed_) SetXattr(name, value);
     return refused_;
   }

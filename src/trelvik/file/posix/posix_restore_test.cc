@@ -1,18 +1,11 @@
 #include <fcntl.h>
 #include <grp.h>
-#include <linux/filter.h>
-#include <linux/seccomp.h>
 #include <sched.h>
 #include <spawn.h>
 #include <sys/mount.h>
-#include <sys/prctl.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 
-#include <chrono>
 #include <csignal>
-#include <cstddef>
-#include <cstdio>
 #include <filesystem>
 #include <thread>
 
@@ -23,6 +16,7 @@
 #include "trelvik/file/posix/posix_dir.h"
 #include "trelvik/file/posix/posix_path.h"
 #include "trelvik/file/testing/chunk_fixture.h"
+#include "trelvik/file/testing/nameless_files.h"
 
 namespace {
 
@@ -30,23 +24,6 @@ using namespace std::string_literals;
 
 const Chunk kData{4, "data"};
 constexpr uint32_t kUnknown = 0xFFFFFFFF;
-
-// From here on the thread works as if on a file system where all files have names, such as FAT or
-// NFS.
-void ForbidNamelessFiles() {
-  constexpr uint32_t kNameless = O_TMPFILE & ~O_DIRECTORY;
-  sock_filter filter[] = {
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat, 0, 3),
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
-      BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, kNameless, 0, 1),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-  };
-  const sock_fprog program = {std::size(filter), filter};
-  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
-}
 
 std::string Stream(uint32_t id, const std::string& bytes, const std::string& name = "") {
   return Number(id, 4) + Number(0, 4) + Number(bytes.size(), 8) + Number(name.size(), 4) + name +
@@ -413,16 +390,23 @@ TEST_F(PosixRestore, WhereTheFolderAllowsNoNewFileTheOldOneIsOverwritten) {
 
 TEST_F(PosixRestore, AFileStaysInItsGroupWhereItsOwnerIsRefused) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  constexpr gid_t kGroup = 456;
+  constexpr gid_t kGroup = 456, kOther = TestSupport::OtherUser::kId;
   FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
   Shell("chmod 755 . && mkdir folder && chown 65534 folder");
-  for (const std::vector<Chunk>& chunks :
-       {std::vector{kData}, {kData, Identity(0, 0660, "", /*owner=*/0)}}) {
-    Shell("printf older > folder/entry && chown 0:456 folder/entry && chmod 660 folder/entry");
+  Chunk colleagues = Identity(0, 0660, "", /*owner=*/123);
+  colleagues.second.replace(12, 4, Number(kGroup, 4));
+  const std::pair<const char*, std::vector<Chunk>> cases[] = {
+      {"printf older > entry && chown 0:456 entry && chmod 660 entry", {kData}},
+      {"printf older > entry && chown 0:456 entry && chmod 660 entry",
+       {kData, Identity(0, 0660, "", /*owner=*/0)}},
+      {"true", {kData, colleagues}},
+  };
+  for (const auto& [before, chunks] : cases) {
+    Shell("cd folder && "s + before);
     ASSERT_EQ(setgroups(1, &kGroup), 0);
-    ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
+    ASSERT_EQ(setegid(kOther) | seteuid(kOther), 0);
     const Common::Error error = Restore(*dir_, u"folder/entry", chunks);
-    ASSERT_EQ(seteuid(0), 0);
+    ASSERT_EQ(seteuid(0) | setegid(0), 0);
     EXPECT_FALSE(error);
     EXPECT_EQ(Shell("stat --printf '%u:%g %a ' folder/entry; cat folder/entry; rm folder/entry"),
               "65534:456 660 data");
@@ -508,215 +492,6 @@ TEST_F(PosixRestore, NobodyWhomTheBackupDoesNotNameLendsHisRights) {
     EXPECT_EQ(Run({kData, identity}), kNoError);
     EXPECT_EQ(Outcome("%a"), mode);
   }
-}
-
-// Root restores into a folder of another user, who does what he can to gain by it.
-class PosixRestoreBesideAnotherUser : public PosixRestore {
- protected:
-  PosixRestoreBesideAnotherUser() {
-    Shell("chmod 755 . && mkdir his root-only && printf secret > root-only/entry");
-    Shell("chmod 600 root-only/entry && chmod 755 root-only && chown 65534 his 2>/dev/null; true");
-  }
-
-  // His step: "his/folder" is his own by turns, and a link to root's.
-  void SwapFolder() const {
-    const std::string folder = temp_ / "his/folder", link = temp_ / "his/link";
-    mkdir(folder.c_str(), 0700);
-    symlink((temp_ / "root-only").c_str(), link.c_str());
-    renameat2(AT_FDCWD, folder.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
-  }
-
-  // Restores for a while, with nameless files and without, and returns how often that succeeded.
-  int RestoreBeside(const std::function<void()>& step, Common::StringView name,
-                    const std::vector<Chunk>& chunks) {
-    const TestSupport::OtherUser other(step);
-    if (!other) return 0;
-    int successes = 0;
-    const auto restore = [&] {
-      const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
-      while (std::chrono::steady_clock::now() < end) successes += !Restore(*dir_, name, chunks);
-    };
-    restore();
-    std::thread([&] {
-      ForbidNamelessFiles();
-      restore();
-    }).join();
-    return successes;
-  }
-};
-
-TEST_F(PosixRestoreBesideAnotherUser, HisFileInASharedFolderCatchesNothing) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
-  Shell("mkdir -m 1777 shared && touch shared/entry && chmod 666 shared/entry");
-  Shell("chown 123 shared/entry");
-  ASSERT_EQ(seteuid(TestSupport::OtherUser::kId), 0);
-  const Common::Error error = Restore(*dir_, u"shared/entry", {kData});
-  ASSERT_EQ(seteuid(0), 0);
-  EXPECT_EQ(CodeOf(error.Cause()), kFileAccessDenied);
-  EXPECT_EQ(Shell("cat shared/entry"), "");
-  // Root can replace it, and does not give him the new one.
-  EXPECT_FALSE(Restore(*dir_, u"shared/entry", {kData}));
-  EXPECT_EQ(Shell("stat -c '%u %a' shared/entry; cat shared/entry"), "0 644\ndata");
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, AFolderThatHeMadeFirstIsNotTaken) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
-  constexpr uid_t kOther = TestSupport::OtherUser::kId, kThird = 123;
-  struct Case {
-    const char* holder;
-    uid_t restores, in_place, named;
-    const char* content;
-    Common::ErrorCode code;
-  };
-  const Case cases[] = {
-      {"mkdir -m 1777", 0, kOther, 0, "", kFileAlreadyExists},
-      {"mkdir -m 1777", 0, kOther, kUnknown, "", kFileAlreadyExists},
-      {"mkdir -m 1777", kThird, kOther, kThird, "", kFileAlreadyExists},
-      {"mkdir -m 1777", 0, kOther, kOther, "his", kNoError},
-      {"mkdir -m 1777", kThird, kThird, kOther, "own", kNoError},
-      // He has given a private folder of root's that name.
-      {"install -d -o 65534", 0, 0, kOther, "secret", kFileAlreadyExists},
-      {"install -d -o 65534", 0, 0, 0, "secret", kNoError},
-      {"install -d -o 65534", 0, 0, kUnknown, "secret", kNoError},
-      {"install -d -o 65534", 0, 0, kOther, "", kNoError},
-      {"install -d -o 65534", 0, kThird, kThird, "web pages", kNoError},
-      {"install -d -o 65534", 0, kOther, kUnknown, "his", kNoError},
-      {"mkdir -m 755", 0, kOther, kThird, "renumbered", kNoError},
-  };
-  for (const Case& each : cases) {
-    const std::string user = std::to_string(each.in_place);
-    Shell(std::string(each.holder) + " holder && mkdir -m 700 holder/entry");
-    if (*each.content != '\0') Shell("touch 'holder/entry/" + std::string(each.content) + "'");
-    Shell("chown -R " + user + " holder/entry");
-    const std::vector<Chunk> folder = {Dos(0x10), Identity(128, 0755, "", each.named)};
-    ASSERT_EQ(seteuid(each.restores), 0);
-    const Common::Error error = Restore(*dir_, u"holder/entry", folder);
-    ASSERT_EQ(seteuid(0), 0);
-    EXPECT_EQ(CodeOf(error.Cause()), each.code) << &each - cases;
-    const std::string after = Shell("stat --printf '%u %a' holder/entry; rm -r holder");
-    const bool is_open = each.code == kNoError && each.content != "secret"s;
-    EXPECT_EQ(after.ends_with(is_open ? " 755" : " 700"), true) << &each - cases << ' ' << after;
-    EXPECT_TRUE(each.code == kNoError || after.starts_with(user + ' '))
-        << &each - cases << ' ' << after;
-  }
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, AFolderMayBeRestoredAfterItsEntries) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  const std::vector<Chunk> folder = {Dos(0x10),
-                                     Identity(128, 0711, "", TestSupport::OtherUser::kId)};
-  const auto fill = [&](Common::StringView name) {
-    dir_->CreateDir(name, nullptr);
-    EXPECT_FALSE(Restore(*dir_, Common::String(name) + u"/entry", {kData}));
-  };
-  fill(u"his/new");
-  EXPECT_FALSE(Restore(*dir_, u"his/new", folder));
-  EXPECT_EQ(Shell("stat -c '%a %u' his/new; cat his/new/entry"), "711 65534\ndata");
-  // But not if he has put another of root's in its place.
-  fill(u"his/newer");
-  fill(u"his/private");
-  Shell("mv his/newer his/aside && mv his/private his/newer");
-  EXPECT_EQ(CodeOf(Restore(*dir_, u"his/newer", folder).Cause()), kFileAlreadyExists);
-  EXPECT_EQ(Shell("stat -c '%a %u' his/newer"), "755 0\n");
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, APrivateFolderOfRootsIsRestoredOverItselfAndNotOpened) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  Shell("mkdir -m 700 his/private && touch his/private/entry");
-  ScriptedCallback strict;
-  EXPECT_FALSE(Restore(*dir_, u"his/private", {Dos(0x10), Identity(128, 0700)}, &strict));
-  const Common::Error opened =
-      Restore(*dir_, u"his/private", {Dos(0x10), Identity(128, 0755)}, &strict);
-  EXPECT_EQ(CodeOf(opened.Cause()), kFileAccessDenied);
-  EXPECT_EQ(Shell("stat -c %a his/private"), "700\n");
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, ALinkOfRootsThatHeHasMovedLeadsOnlyToHisOwn) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  Shell("mkdir -m 1777 shared && mkdir root && install -d -o 65534 theirs && mkdir theirs/inner");
-  Shell("for f in his shared root; do ln -s ../root-only $f/bad; ln -s ../theirs $f/good; done");
-  const std::pair<Common::StringView, Common::ErrorCode> cases[] = {
-      {u"his/bad/new", kFileAccessDenied},
-      {u"shared/bad/new", kFileAccessDenied},
-      {u"shared/good/new", kFileAccessDenied},
-      {u"his/good/inner/new", kNoError},
-      {u"root/good/new", kNoError},
-      {u"root/bad/new", kNoError}};
-  for (const auto& [name, code] : cases) {
-    EXPECT_EQ(CodeOf(Restore(*dir_, name, {kData}).Cause()), code) << ConvertFileNameToAscii(name);
-    EXPECT_EQ(Shell("ls root-only/new 2>/dev/null; true").empty(), name != u"root/bad/new");
-  }
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, NoFolderThatHeSwapsLeadsToAnother) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  const std::vector<Chunk> gift = {kData, Identity(0, 0666, "", TestSupport::OtherUser::kId)};
-  EXPECT_GT(RestoreBeside([this] { SwapFolder(); }, u"his/folder/entry", gift), 0);
-  EXPECT_EQ(Shell("cd root-only && ls -A && stat -c '%a %u' entry && cat entry"),
-            "entry\n600 0\nsecret");
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, NothingIsMadeOrRemovedWhereAFolderThatHeSwapsLeads) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  Shell("mkdir root-only/empty");
-  {
-    const TestSupport::OtherUser other([this] { SwapFolder(); });
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
-    while (std::chrono::steady_clock::now() < end) {
-      dir_->CreateDir(u"his/folder/new", nullptr);
-      dir_->RemoveDir(u"his/folder/empty");
-      dir_->Remove(u"his/folder/entry");
-    }
-  }
-  EXPECT_EQ(Shell("ls root-only && find his -name new | wc -l"), "empty\nentry\n1\n");
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, HeNeitherReadsAPrivateFileNorGetsAProgramOfRoot) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  const std::string his = temp_ / "his", entry = his + "/entry", own = his + "/own";
-  const auto step = [&] {
-    // An entry of his own, which he keeps open, and which may take the place of what is restored.
-    const Platform::UniqueFd kept(open(own.c_str(), O_RDWR | O_CREAT, 0755));
-    rename(own.c_str(), entry.c_str());
-    for (const auto& each : std::filesystem::directory_iterator(his)) {
-      const Platform::UniqueFd opened(open(each.path().c_str(), O_RDONLY | O_NONBLOCK));
-      struct stat status;
-      char content[4];
-      for (const int held : {opened.Get(), kept.Get()}) {
-        const bool reads =
-            pread(held, content, 4, 0) == 4 && std::string_view(content, 4) == "data";
-        const bool is_roots = held == kept.Get() && fstat(held, &status) == 0 && status.st_uid == 0;
-        if (reads || is_roots) mkdir((his + "/gained").c_str(), 0700);
-      }
-    }
-  };
-  EXPECT_GT(RestoreBeside(step, u"his/entry", {kData, Identity(0, 04700)}), 0);
-  EXPECT_EQ(Shell("ls his | grep gained; true"), "");
-}
-
-TEST_F(PosixRestoreBesideAnotherUser, HisOwnProgramKeepsItsRightsOnlyWithItsContent) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
-  const std::string his = temp_ / "his", entry = his + "/entry";
-  const TestSupport::OtherUser other([&] {
-    for (const auto& each : std::filesystem::directory_iterator(his)) {
-      const Platform::UniqueFd program(open(each.path().c_str(), O_WRONLY));
-      if (program) write(program.Get(), "evil", 4);
-    }
-  });
-  const std::vector<Chunk> program = {kData, Identity(0, 02755, "", TestSupport::OtherUser::kId)};
-  std::thread([&] {
-    ForbidNamelessFiles();  // Of the others he learns only when they have their rights.
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
-    while (std::chrono::steady_clock::now() < end) {
-      EXPECT_FALSE(Restore(*dir_, u"his/entry", program));
-      struct stat status;
-      const bool is_evil = TestSupport::ReadFile(entry) == "evil";
-      ASSERT_EQ(stat(entry.c_str(), &status), 0);
-      ASSERT_FALSE(is_evil && (status.st_mode & S_ISGID) != 0);
-    }
-  }).join();
 }
 
 }  // namespace
