@@ -18,6 +18,7 @@
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/statistics.h"
 #include "libvornik/archive/state/transactions.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"
 #include "libvornik/maps/unused_map.h"
