@@ -3,7 +3,8 @@
 // Keeps backups of the files in FOLDER in an archive, encrypted with the password in
 // ARCHIVE_PASSWORD. STORE is a folder outside of it or, with a certificate and a file of
 // authorities, the HOST:PORT of the storage service. "restore" makes FOLDER anew, as the last
-// backup has it; "verify" tells whether all backups can be read; "prune" keeps ten of them.
+// backup has it; "verify" tells whether all backups can be read; "prune" keeps ten of them,
+// and "prune-to-last" one, for when they need more room than there is.
 //
 // Computers and folders that share a STORE each need an archive of their own: name it in
 // ARCHIVE_NAME, which is "files" by default. A backup that seems to be of a wrong folder stores
@@ -347,7 +348,8 @@ int Work(archive* ar, const std::string& what, const std::string& folder) {
   if (what == "backup-anyway") return BackUp(ar, folder, /*anyway=*/true);
   if (what == "restore") return RestoreAll(ar, folder);
   if (what == "verify") return Verify(ar);
-  return what == "prune" ? Prune(ar, 10) : AR_ERR_INVALID_PARAMS;
+  if (what == "prune") return Prune(ar, 10);
+  return what == "prune-to-last" ? Prune(ar, 1) : AR_ERR_INVALID_PARAMS;
 }
 
 int Run(const std::string& what, char** arguments, const char* password, ar_error* error) {
@@ -364,7 +366,7 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
   // A removal gives unused space back from 64 MiB on, in place of 1 GiB.
   archive_set_punch_hole_thresholds(ar, /*percent=*/50, 64 << 20, /*min_hole_size=*/4096);
   const bool backs_up = what.starts_with("backup");
-  uint32_t mode = backs_up || what == "prune" ? AR_MODE_APPEND : AR_MODE_READONLY;
+  uint32_t mode = backs_up || what.starts_with("prune") ? AR_MODE_APPEND : AR_MODE_READONLY;
   if (backs_up) mode |= AR_OPEN_CREATE;
   const char* name = std::getenv("ARCHIVE_NAME");
   int result = archive_open(ar, dir, std::string(name ? name : "files") + ".qmrf", mode, error);
@@ -381,9 +383,9 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
 int main(int argc, char** argv) {
   const char* password = std::getenv("ARCHIVE_PASSWORD");
   if ((argc != 4 && argc != 6) || password == nullptr) {
-    std::cerr
-        << "usage: ARCHIVE_PASSWORD=... [ARCHIVE_NAME=...] archive "
-           "backup|backup-anyway|restore|verify|prune FOLDER STORE [CERTIFICATE AUTHORITIES]\n";
+    std::cerr << "usage: ARCHIVE_PASSWORD=... [ARCHIVE_NAME=...] archive "
+                 "backup|backup-anyway|restore|verify|prune|prune-to-last FOLDER STORE "
+                 "[CERTIFICATE AUTHORITIES]\n";
     return 2;
   }
   kiv_process process;
@@ -395,6 +397,7 @@ int main(int argc, char** argv) {
     ar_error_init(&error);
     result = run_in(process, run);
   }
+  if (result == AR_ERR_NO_SPACE) error.message += ". Make room, or run \"prune-to-last\"";
   if (result == AR_ERR_PASSWORD_REQUIRED) error.message = "ARCHIVE_PASSWORD is wrong";
   if (result < 0) {
     std::cerr << argv[3] << ": " << ar_strerror(result) << ' ' << error.path << ' ' << error.message

@@ -148,6 +148,13 @@ class ArchiveExample(Installed):
             self.archive("backup", None, *store)
             self.archive("prune", None, *store)
         run("diff", "-r", self.files, self.restored(*store))
+        # Ten backups with this do not fit, and it would stay in them for ever.
+        (self.files / "changing").write_bytes(os.urandom(8 << 20))
+        with self.assertRaisesRegex(AssertionError, "quota is exceeded.*prune-to-last"):
+            self.archive("backup", None, *store)
+        self.archive("prune-to-last", None, *store)
+        self.archive("backup", None, *store)
+        run("diff", "-r", self.files, self.restored(*store))
 
     def test_the_files_of_another_computer_stay(self):
         for number in range(10):
