@@ -15,6 +15,7 @@
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/errors.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/service_addresses.h"
@@ -125,8 +126,9 @@ std::string SumUp(const Common::Error& error) {
   std::vector<std::string> lines;
   bool is_explained = false;
   for (auto* record = error.Head(); record != nullptr; record = record->Cause()) {
-    // Where a transfer's error explains itself, libcurl's own words add nothing.
+    // Where an error explains itself, the words of libcurl and OpenSSL below it add nothing.
     if (is_explained && GetModuleCode(record->Code()) == Http::kCurlErrorModule) continue;
+    if (record != error.Head() && record->Code() == Network::kSslError) continue;
     const std::string shown = ShownText(*record);
     is_explained = shown.find('\n') != std::string::npos;
     std::istringstream text(shown);
