@@ -107,7 +107,7 @@ class Table:
         ending = console[console.rfind("####\n") + 5 :].splitlines()
         self.assertTrue(ending, console)
         self.assertCountEqual(set(ending), ending, console)
-        self.assertNotRegex("\n".join(ending), r"(?m)0x[0-9a-f]{5}|^\||^error:", console)
+        self.assertNotRegex("\n".join(ending), r"(?m)0x[0-9a-f]{5}|^\||^error:|registry key", console)
         for text in texts:
             self.assertIn(text.format(**pc.names), "\n".join(ending), console)
 

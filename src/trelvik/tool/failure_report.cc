@@ -9,6 +9,7 @@
 #include <system_error>
 #include <vector>
 
+#include "trelvik/config/registry/reg_errors.h"
 #include "trelvik/core/command_line/parser.h"
 #include "trelvik/core/error_message.h"
 #include "trelvik/core/text/control_characters.h"
@@ -109,6 +110,11 @@ std::string ShownText(const Common::ErrorData& record) {
   return names_file ? std::string(*path) + ": " + text : text;
 }
 
+// Whether the causes with this code tell nothing that the error above them has not said plainly.
+bool IsTechnicalDetail(Common::ErrorCode code) {
+  return code == Network::kSslError || code == Common::kRegSubkeyNotFound;
+}
+
 // The lines of `text` that `summary` does not have.
 std::string LinesMissingIn(const std::string& summary, const std::string& text) {
   std::string missing;
@@ -126,9 +132,9 @@ std::string SumUp(const Common::Error& error) {
   std::vector<std::string> lines;
   bool is_explained = false;
   for (auto* record = error.Head(); record != nullptr; record = record->Cause()) {
-    // Where an error explains itself, the words of libcurl and OpenSSL below it add nothing.
+    // Where a transfer's error explains itself, libcurl's own words add nothing.
     if (is_explained && GetModuleCode(record->Code()) == Http::kCurlErrorModule) continue;
-    if (record != error.Head() && record->Code() == Network::kSslError) continue;
+    if (record != error.Head() && IsTechnicalDetail(record->Code())) continue;
     const std::string shown = ShownText(*record);
     is_explained = shown.find('\n') != std::string::npos;
     std::istringstream text(shown);
