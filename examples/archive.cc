@@ -1,9 +1,13 @@
 // archive backup|restore|verify|prune FOLDER STORE [CERTIFICATE AUTHORITIES]
 //
-// Keeps backups of the files in FOLDER in the archive "files.qmrf", encrypted with the password in
+// Keeps backups of the files in FOLDER in an archive, encrypted with the password in
 // ARCHIVE_PASSWORD. STORE is a folder outside of it or, with a certificate and a file of
 // authorities, the HOST:PORT of the storage service. "restore" makes FOLDER anew, as the last
 // backup has it; "verify" tells whether all backups can be read; "prune" keeps ten of them.
+//
+// Computers and folders that share a STORE each need an archive of their own: name it in
+// ARCHIVE_NAME, which is "files" by default. A backup that finds hardly any of the last one's files
+// stores nothing; "backup-anyway" does.
 
 #include <libkiv_io/listing.h>
 #include <libkiv_io/log.h>
@@ -22,6 +26,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <iostream>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -72,57 +77,67 @@ int Fill(ar_item* item, kiv_co_file& file, uint64_t size, kiv_sys_result* read) 
   ar_stream* stream = nullptr;
   int result = archive_item_get_write_stream(item, 0, &stream);
   if (result < 0) return result;
-  for (uint64_t offset = 0; result == 0 && offset < size; offset += read->count()) {
+  uint64_t offset = 0;
+  for (; result == 0 && offset < size; offset += read->count()) {
     const size_t wanted = std::min<uint64_t>(size - offset, buffer.size());
     *read = kiv_co_file_read(file, buffer.data(), wanted, offset);
     if (read->count() == 0) break;
     result = archive_stream_write(stream, offset, buffer.data(), read->count(), 0);
   }
+  if (result == 0) result = archive_stream_truncate(stream, offset);
   return First(result, archive_stream_close(stream));
 }
 
-int Store(archive* ar, const std::string& path, const std::string& name, const kiv_stat& now) {
+int Store(archive* ar, const std::string& path, const std::string& name, const kiv_stat& listed) {
   char about[100];
-  snprintf(about, sizeof about, "%o %ju %ju", now.mode & 0777, now.mtime_us, now.ctime_us);
+  snprintf(about, sizeof about, "%o %ju %ju", listed.mode & 0777, listed.mtime_us, listed.ctime_us);
   ar_item_info last;
   const int known = archive_item_query_info(ar, name, AR_LATEST_SLICE, &last);
   if (known < 0) return known;
-  if (last.completed && last.size == now.size && last.user_value == about) return 0;
+  if (last.completed && last.size == listed.size && last.user_value == about) return 0;
 
   kiv_co_file_ptr file;
   kiv_sys_result read = kiv_co_file_open(path, KIV_O_RDONLY, 0, file);
+  struct stat now = {};  // It may have been listed hours ago.
+  if (read.ok()) read = kiv_sys_result::of_call(fstat(file->descriptor(), &now));
   if (read.failed()) return Skip(path, read);
+  // Without KIV_O_TRUNC: what a try that was cut off has stored of a large file is not sent again.
   ar_item* item = nullptr;
-  if (int result = archive_item_open(ar, name, 0, KIV_O_RDWR | KIV_O_CREAT | KIV_O_TRUNC, &item)) {
-    return result;
-  }
-  int result = Fill(item, *file, now.size, &read);
+  if (int result = archive_item_open(ar, name, 0, KIV_O_RDWR | KIV_O_CREAT, &item)) return result;
+  int result = Fill(item, *file, now.st_size, &read);
   if (result == 0) result = archive_item_set_user_value(item, about);
   if (result == 0 && read.ok()) result = archive_item_complete(item);
-  if (read.failed()) Skip(path, read);  // And `Settle` takes back what is incomplete.
+  if (read.failed()) Skip(path, read);  // And `UndoHalves` takes back what is incomplete.
   return First(result, archive_item_close(item));
 }
 
+// Adds what is in the folder; names of folders end with a slash.
+kiv_sys_result List(const std::string& root, const std::string& folder,
+                    std::map<std::string, kiv_stat>* names) {
+  // One crossing to the workers for the whole folder: each costs about as much as a small file.
+  return on_worker(kiv_pool::io, [&] {
+    kiv_dirent_ptr entry;
+    kiv_sys_result more = kiv_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
+    for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
+      const std::string name = folder + entry->name;
+      if (IsOfType(entry->stat, KIV_S_IFDIR)) names->emplace(name + '/', entry->stat);
+      if (IsOfType(entry->stat, KIV_S_IFREG)) names->emplace(name, entry->stat);
+    }
+    return more;
+  });
+}
+
+// Goes by the order of the names, which the map keeps, and the archive too: in a folder's own
+// order, looking up many files reads the index again and again.
 int StoreAll(archive* ar, const std::string& root) {
-  std::vector<std::string> folders = {""};
-  while (!folders.empty()) {
-    const std::string folder = folders.back();
-    folders.pop_back();
-    std::vector<std::pair<std::string, kiv_stat>> files;
-    // One crossing to the workers for the whole folder: each costs about as much as a small file.
-    const kiv_sys_result listed = on_worker(kiv_pool::io, [&] {
-      kiv_dirent_ptr entry;
-      kiv_sys_result more = kiv_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
-      for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
-        const std::string name = folder + '/' + entry->name;
-        if (IsOfType(entry->stat, KIV_S_IFDIR)) folders.push_back(name);
-        if (IsOfType(entry->stat, KIV_S_IFREG)) files.emplace_back(name, entry->stat);
-      }
-      return more;
-    });
-    if (listed.failed()) Skip(root + folder, listed);
-    for (const auto& [name, now] : files) {
-      if (int result = Store(ar, root + name, name, now)) return result;
+  std::map<std::string, kiv_stat> left = {{"/", {}}};
+  while (!left.empty()) {
+    const auto next = left.extract(left.begin());
+    const std::string& name = next.key();
+    if (!name.ends_with('/')) {
+      if (int result = Store(ar, root + name, name, next.mapped())) return result;
+    } else if (const kiv_sys_result listed = List(root, name, &left); listed.failed()) {
+      Skip(root + name, listed);
     }
   }
   return 0;
@@ -140,19 +155,27 @@ bool HasGone(const std::string& root, const std::string& name) {
   return false;
 }
 
-// An incremental slice begins with all that the last one shows, so it has to be told what has gone.
+// Finds what the last backup has and the folder has no more. `all` counts what the backup has.
+int FindGone(archive* ar, const std::string& root, std::vector<std::string>* gone, size_t* all) {
+  ar_item_list list;
+  list.show_incomplete = true;
+  int more = archive_get_slice_cnt(ar) == 0 ? 0 : ar_item_list_start(ar, &list);
+  for (; more > 0; more = ar_item_list_next(&list), ++*all) {
+    const std::string& name = list.item.name;
+    if (on_worker(kiv_pool::io, [&] { return HasGone(root, name); })) gone->push_back(name);
+  }
+  return more;
+}
+
 // What was stored in part, before a crash or a failure to read, shows its last version again.
-int Settle(archive* ar, const std::string& root) {
+int UndoHalves(archive* ar) {
   ar_item_list list;
   list.show_incomplete = true;
   int more = ar_item_list_start(ar, &list);
   while (more > 0) {
-    const std::string& name = list.item.name;
-    ar_item* half = nullptr;
-    if (on_worker(kiv_pool::io, [&] { return HasGone(root, name); })) {
-      more = archive_item_del(ar, name, /*recursive=*/false);
-    } else if (!list.item.completed) {
-      more = archive_item_open(ar, name, 0, KIV_O_RDWR, &half);
+    if (!list.item.completed) {
+      ar_item* half = nullptr;
+      more = archive_item_open(ar, list.item.name, 0, KIV_O_RDWR, &half);
       if (more == 0) more = archive_item_undo(half);
     }
     if (more >= 0) more = ar_item_list_next(&list);
@@ -161,17 +184,38 @@ int Settle(archive* ar, const std::string& root) {
   return more;
 }
 
-int BackUp(archive* ar, const std::string& folder) {
-  std::error_code ignored;
-  if (!std::filesystem::is_directory(folder, ignored))
-    return Skip(folder, kiv_sys_result::failure(ENOTDIR));
+// Going on would soon lose the files of another computer, or of a disk that is away.
+int Refuse(const std::string& folder, size_t gone, size_t all) {
+  std::cerr
+      << folder << ": nothing was stored, since " << gone << " of the last backup's " << all
+      << " files are not here.\n"
+         "- Is the disk mounted?\n"
+         "- Are they those of another computer or folder? Give this one an archive of its own, "
+         "with a new name in ARCHIVE_NAME.\n"
+         "- Have you deleted or renamed them? Run \"backup-anyway\" once.\n";
+  all_well = false;
+  return 0;
+}
+
+int BackUp(archive* ar, const std::string& folder, bool anyway) {
+  kiv_stat now;
+  const kiv_sys_result found = kiv_sync_stat(folder + '/', 0, now);
+  if (found.failed()) return Skip(folder, found);
+  std::vector<std::string> gone;
+  size_t all = 0;
+  if (int result = FindGone(ar, folder, &gone, &all)) return result;
+  if (all > 0 && gone.size() >= all * 0.9 && !anyway) return Refuse(folder, gone.size(), all);
+
   archive_set_dedup(ar, true);
   if (!archive_slice_unfinished(ar)) {  // else a crash has left one open, and we go on in it
     const uint8_t type = archive_get_slice_cnt(ar) == 0 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL;
     if (int result = archive_slice_create(ar, type)) return result;
   }
+  for (const std::string& name : gone) {  // An incremental slice would go on showing them.
+    if (int result = archive_item_del(ar, name, /*recursive=*/false)) return result;
+  }
   if (int result = StoreAll(ar, folder)) return result;
-  if (int result = Settle(ar, folder)) return result;
+  if (int result = UndoHalves(ar)) return result;
   if (int result = archive_slice_finish(ar)) return result;
   return archive_commit(ar);
 }
@@ -217,6 +261,12 @@ int Restore(archive* ar, const std::string& path, const ar_item_info& info) {
   return result;
 }
 
+// Whether the other files would fail too, each after minutes. One that is damaged stops no other.
+bool ConcernsAll(int failure) {
+  return failure == AR_ERR_NET_TIMEOUT || failure == AR_ERR_NET_FAILED ||
+         failure == AR_ERR_LOCKED || failure == AR_ERR_CHANGED;
+}
+
 int RestoreAll(archive* ar, const std::string& root) {
   // Nobody else can put a link into a new folder of ours, through which we would write elsewhere.
   const kiv_sys_result made = kiv_sync_mkdir(root, 0700);
@@ -232,7 +282,12 @@ int RestoreAll(archive* ar, const std::string& root) {
     const int restored = Restore(ar, root + list.item.name, list.item);
     if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
     result = First(result, restored);
+    if (ConcernsAll(restored)) {
+      std::cerr << "No later file was restored. Try again, into another folder.\n";
+      break;
+    }
   }
+  ar_item_list_release(&list);
   return First(result, more);
 }
 
@@ -265,7 +320,8 @@ int Prune(archive* ar, uint32_t kept) {
 }
 
 int Work(archive* ar, const std::string& what, const std::string& folder) {
-  if (what == "backup") return BackUp(ar, folder);
+  if (what == "backup") return BackUp(ar, folder, /*anyway=*/false);
+  if (what == "backup-anyway") return BackUp(ar, folder, /*anyway=*/true);
   if (what == "restore") return RestoreAll(ar, folder);
   if (what == "verify") return Verify(ar);
   return what == "prune" ? Prune(ar, 10) : AR_ERR_INVALID_PARAMS;
@@ -282,9 +338,11 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
   archive* ar = archive_alloc();
   archive_set_plain_sort(ar);  // With paths for names, a backslash would have to be doubled.
   archive_set_autocommit_params(ar, 16 << 20, /*delay_ms=*/30'000, 0);
-  uint32_t mode = what == "backup" || what == "prune" ? AR_MODE_APPEND : AR_MODE_READONLY;
-  if (what == "backup") mode |= AR_OPEN_CREATE;
-  int result = archive_open(ar, dir, "files.qmrf", mode, error);
+  const bool backs_up = what.starts_with("backup");
+  uint32_t mode = backs_up || what == "prune" ? AR_MODE_APPEND : AR_MODE_READONLY;
+  if (backs_up) mode |= AR_OPEN_CREATE;
+  const char* name = std::getenv("ARCHIVE_NAME");
+  int result = archive_open(ar, dir, std::string(name ? name : "files") + ".qmrf", mode, error);
   if (result == 0) {
     result = Unlock(ar, password);
     if (result == 0) result = Work(ar, what, arguments[0]);
@@ -298,14 +356,21 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
 int main(int argc, char** argv) {
   const char* password = std::getenv("ARCHIVE_PASSWORD");
   if ((argc != 4 && argc != 6) || password == nullptr) {
-    std::cerr << "usage: ARCHIVE_PASSWORD=... archive backup|restore|verify|prune FOLDER STORE "
-                 "[CERTIFICATE AUTHORITIES]\n";
+    std::cerr
+        << "usage: ARCHIVE_PASSWORD=... [ARCHIVE_NAME=...] archive "
+           "backup|backup-anyway|restore|verify|prune FOLDER STORE [CERTIFICATE AUTHORITIES]\n";
     return 2;
   }
   kiv_process process;
   if (kiv_process_start(process, "example") != 0) return 1;
   ar_error error;
-  const int result = run_in(process, [&] { return Run(argv[1], argv + 2, password, &error); });
+  const auto run = [&] { return Run(argv[1], argv + 2, password, &error); };
+  int result = run_in(process, run);
+  if (result == AR_ERR_NO_SPACE) {  // The close has given back what was unused: it may be enough.
+    ar_error_init(&error);
+    result = run_in(process, run);
+  }
+  if (result == AR_ERR_PASSWORD_REQUIRED) error.message = "ARCHIVE_PASSWORD is wrong";
   if (result < 0) {
     std::cerr << argv[3] << ": " << ar_strerror(result) << ' ' << error.path << ' ' << error.message
               << '\n';

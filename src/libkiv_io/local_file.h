@@ -40,9 +40,7 @@ struct kiv_stat {
   // Together these tell a local file from all others that exist. Elsewhere both are 0.
   std::uint64_t device = 0;
   std::uint64_t inode = 0;
-  // Of a local file: the number of its owner, and how many names it has.
-  std::uint32_t owner = 0;
-  std::uint64_t names = 0;
+  std::uint32_t owner = 0;  // Of a local file.
 };
 
 // Flag of `kiv_sync_stat`: describe a symbolic link, not its target.

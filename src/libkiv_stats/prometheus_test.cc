@@ -19,6 +19,7 @@
 
 // "gateway.test" has the address 127.0.0.2 and, later, 127.0.0.1 as well.
 static std::atomic<bool> gateway_has_moved = false;
+static std::atomic<bool> name_servers_are_silent = false;
 
 extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* hints,
                            addrinfo** list) {
@@ -26,6 +27,7 @@ extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* h
       reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
   if (host != std::string_view("gateway.test")) return look_up(host, port, hints, list);
   if (hints->ai_flags & AI_NUMERICHOST) return EAI_NONAME;
+  while (name_servers_are_silent) usleep(1000);
   const int result = look_up("127.0.0.2", port, hints, list);
   if (!gateway_has_moved) return result;
   while (*list) list = &(*list)->ai_next;
@@ -253,7 +255,7 @@ CO_TEST(Exporter, ASilentPeerIsGivenUpAndTheExportGoesOn) {
   kiv_prometheus_stop(&pusher);
 }
 
-CO_TEST(Push, LooksTheGatewayUpAgainAndTriesAllItsAddresses) {
+CO_TEST(Push, LooksTheGatewayUpAgainTriesAllItsAddressesAndKeepsThem) {
   kiv_netaddr address = AnyLoopbackPort();
   kiv_co_file_ptr listener, socket;
   ASSERT_EQ(kiv_co_listen(address, listener), KIV_OK);
@@ -269,7 +271,11 @@ CO_TEST(Push, LooksTheGatewayUpAgainAndTriesAllItsAddresses) {
   const kiv_co_ctx_scope scope;
   kiv_co_ctx_set_timeout_(60'000);
   ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK);
+  name_servers_are_silent = true;
   EXPECT_THAT(ReadPush(*socket), EndsWith("# EOF\n"));
+  socket.reset();
+  ASSERT_EQ(kiv_co_accept(*listener, socket), KIV_OK) << "the last addresses serve";
+  name_servers_are_silent = false;
 }
 
 CO_TEST(LogFile, EveryStartLeavesAWholeFileOfItsOwn) {

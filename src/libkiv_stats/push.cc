@@ -16,7 +16,8 @@ namespace {
 struct gateway {
   std::string address;
   std::string host;
-  std::string first_lines;  // Of each request.
+  std::string first_lines;             // Of each request.
+  std::vector<kiv_netaddr> addresses;  // As the name was last resolved.
 };
 
 // The name becomes a part of the request's path.
@@ -46,13 +47,16 @@ void check_response(const std::string& response) {
           static_cast<int>(end - response.begin()), response.data());
 }
 
-kiv_sys_result resolve(const std::string& address, std::vector<kiv_netaddr>& found) {
-  const kiv_sys_result result = kiv_co_parse_netaddr_port_multi(address, "", found);
-  if (result.failed()) {
-    kiv_log(KIV_LOG_ERROR, "prometheus: failed to resolve '%s'; error %d (%s)", address.c_str(),
-            result.raw(), kiv_parse_netaddr_err(result));
+// After a failure the last addresses serve.
+void resolve(gateway& target) {
+  std::vector<kiv_netaddr> found;
+  const kiv_sys_result result = kiv_co_parse_netaddr_port_multi(target.address, "", found);
+  if (result.ok()) {
+    target.addresses = std::move(found);
+  } else {
+    kiv_log(KIV_LOG_ERROR, "prometheus: failed to resolve '%s'; error %d (%s)",
+            target.address.c_str(), result.raw(), kiv_parse_netaddr_err(result));
   }
-  return result;
 }
 
 // Tries all addresses. One that does not answer leaves the others their share of the time.
@@ -67,13 +71,16 @@ kiv_sys_result connect_to_any(const std::vector<kiv_netaddr>& addresses, kiv_co_
   return result;
 }
 
-void push(const gateway& target, kiv_stats_registry& registry) {
+void push(gateway& target, kiv_stats_registry& registry) {
+  {
+    const kiv_co_ctx_scope scope;  // While the name servers are silent, the push keeps its time.
+    kiv_co_ctx_set_timeout_(kiv::stats::kExchangeTimeoutMs);
+    resolve(target);  // The gateway may have moved.
+  }
   const kiv_co_ctx_scope scope;
   kiv_co_ctx_set_timeout_(kiv::stats::kExchangeTimeoutMs);
-  std::vector<kiv_netaddr> addresses;  // The gateway may have moved.
-  if (resolve(target.address, addresses).failed()) return;
   kiv_co_file_ptr socket;
-  kiv_sys_result result = connect_to_any(addresses, socket);
+  kiv_sys_result result = connect_to_any(target.addresses, socket);
   if (result.failed()) {
     return kiv_log_syserror(KIV_LOG_ERROR, result, "prometheus: failed to connect to '%s'",
                             target.address.c_str());
@@ -101,8 +108,8 @@ int kiv_prometheus_start_push(kiv_prometheus* exporter, const kiv_prometheus_pus
     return -KIV_ERR_INVALID;
 
   gateway target = {.address = params.address, .host = params.address.substr(0, colon)};
-  std::vector<kiv_netaddr> addresses;
-  if (resolve(target.address, addresses).failed()) return -KIV_ERR_RESOLVE;
+  resolve(target);
+  if (target.addresses.empty()) return -KIV_ERR_RESOLVE;
   uint64_t instance[2];
   if (const kiv_sys_result drawn = kiv_get_urandom(instance, sizeof instance); drawn.failed())
     return drawn.to_err();
@@ -110,11 +117,12 @@ int kiv_prometheus_start_push(kiv_prometheus* exporter, const kiv_prometheus_pus
       "PUT /metrics/job/%s/instance/%016" PRIx64 "%016" PRIx64 " HTTP/1.1\r\nHost: %s\r\n",
       params.job.c_str(), instance[0], instance[1], target.host.c_str());
 
-  kiv::stats::launch(*exporter, "prometheus-push", [exporter, target, period = params.period_ms] {
+  const auto push_for_ever = [exporter, target, period = params.period_ms]() mutable {
     while (!kiv_co_ctx_is_canceled()) {
       push(target, *exporter);
       static_cast<void>(kiv_co_io_wait_cancelable(period));
     }
-  });
+  };
+  kiv::stats::launch(*exporter, "prometheus-push", push_for_ever);
   return 0;
 }

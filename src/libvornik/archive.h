@@ -62,7 +62,8 @@ TRELVIK_EXPORT int archive_open_single_file(archive* ar, ar_io_file* file, uint6
 TRELVIK_EXPORT int archive_commit(archive* ar);
 
 // Commits, checks that the space adds up, and releases the files whatever the result. No item may
-// be open.
+// be open. After AR_ERR_NO_SPACE the next open finds all the room that the archive could make: do
+// what has failed once more.
 TRELVIK_EXPORT int archive_close(archive* ar, ar_error* error);
 
 // Makes all running and later work fail with AR_ERR_CANCELED; the archive must still be closed.
@@ -86,8 +87,8 @@ TRELVIK_EXPORT void archive_set_allow_upgrade(archive* ar, bool allow);
 TRELVIK_EXPORT void archive_set_allow_write_mode_change(archive* ar, bool allow);
 // Default: on. Without it a backup that is killed begins anew, however long it has run.
 TRELVIK_EXPORT void archive_set_autocommit(archive* ar, bool enabled);
-// A removal punches holes when this share and this many bytes are unused. In append mode a finished
-// slice does so too, from a 64th of the bytes on. Defaults: 50 percent, 1 GiB, and holes from 4 KiB
+// A removal punches holes when this share and this many bytes are unused. In append mode other
+// commits do so too, from a 64th of the bytes on. Defaults: 50 percent, 1 GiB, and holes from 4 KiB
 // on; on a network share these are never below 1 MiB. Lower the first two where space is dear.
 TRELVIK_EXPORT void archive_set_punch_hole_thresholds(archive* ar, uint32_t percent, uint64_t size,
                                                       uint64_t min_hole_size);

@@ -1,12 +1,12 @@
 // Items: the named files of an archive, each with a main stream and up to 255 more (stream.h).
 //
 // A slice shows, for each name, the newest version in its chain. Changes go into the current
-// slice, and are stored by the next commit. This replaces what the name showed; without TRUNC a
-// file that has become shorter would keep its old end:
+// slice, and are stored by the next commit. This replaces what the name showed:
 //
-//     archive_item_open(ar, "etc/hosts", type, KIV_O_RDWR | KIV_O_CREAT | KIV_O_TRUNC, &item);
+//     archive_item_open(ar, "etc/hosts", type, KIV_O_RDWR | KIV_O_CREAT, &item);
 //     archive_item_get_write_stream(item, 0, &stream);
 //     archive_stream_write(stream, 0, bytes, size, 0);
+//     archive_stream_truncate(stream, size);  // Takes away what a longer version had.
 //     archive_stream_close(stream);
 //     archive_item_complete(item);
 //     archive_item_close(item);
@@ -54,7 +54,8 @@ inline bool archive_item_name_eq(ar_name a, ar_name b) { return a == b; }
 // `mode` holds KIV_O_ flags: the access mode, CREAT, EXCL, and TRUNC, which empties the main stream
 // alone. For reading it opens what the latest slice shows. For writing it makes the name an
 // incomplete item of the current slice and of this type, which keeps the bytes and the user value
-// that the name showed.
+// that the name showed. With TRUNC it forgets what a backup that was cut off has stored of a large
+// file, so that all of it is stored again.
 TRELVIK_EXPORT int archive_item_open(archive* ar, ar_name name, uint8_t type, uint32_t mode,
                                      ar_item** item);
 // Opens with KIV_O_RDWR | KIV_O_CREAT, so the item keeps the bytes that the name showed.
@@ -70,7 +71,8 @@ TRELVIK_EXPORT ar_item* archive_item_open_by_info(archive* ar, const ar_item_inf
 TRELVIK_EXPORT int archive_item_close(ar_item* item);
 
 // Describes without opening: 1, 0 if the slice does not show the name, or an error
-// (AR_ERR_NOT_FOUND if there is no such slice).
+// (AR_ERR_NOT_FOUND if there is no such slice). Sort the names of many before you ask for them: in
+// the order of a folder, each may read the index anew.
 TRELVIK_EXPORT int archive_item_query_info(archive* ar, ar_name name, uint32_t slice_id,
                                            ar_item_info* info);
 

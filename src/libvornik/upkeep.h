@@ -33,8 +33,8 @@ TRELVIK_EXPORT int archive_validate_segments(int level, archive* ar, uint32_t sl
 
 // Removes any slice, the open one too, and commits; a crash leaves it wholly there or wholly gone.
 // The others show what they showed, and keep their ids, types and bases. Holes are punched if the
-// unused space has reached both thresholds of `archive_set_punch_hole_thresholds`. On a full
-// storage it has no room: call `archive_punch_holes` before.
+// unused space has reached both thresholds of `archive_set_punch_hole_thresholds`. After
+// AR_ERR_NO_SPACE close the archive, open it and try again.
 //
 // AR_ERR_NOT_FOUND if there is no such slice; AR_ERR_INVALID_PARAMS while an item or another slice
 // is open. Until it ends, so is opening an item.

@@ -1,7 +1,6 @@
 #include "platform/held_entry.h"
 
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <linux/openat2.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -11,7 +10,6 @@
 #include <cstdio>
 
 #include "platform/file_control.h"
-#include "platform/volume.h"
 
 namespace Platform {
 namespace {
@@ -41,13 +39,6 @@ UniqueFd HoldFolderWithoutLinks(int folder, const std::string& path) {
   how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
   how.resolve = RESOLVE_NO_SYMLINKS;
   return UniqueFd(syscall(SYS_openat2, folder, path.c_str(), &how, sizeof how));
-}
-
-bool IsHostLink(int folder, const std::string& name) {
-  struct stat entry;
-  if (StatEntry(folder, name, entry) != 0 || !S_ISLNK(entry.st_mode)) return false;
-  const auto volume = VolumeOf(folder);
-  return volume && volume->Type == PROC_SUPER_MAGIC;
 }
 
 UniqueFd OpenIfFolder(UniqueFd entry) {

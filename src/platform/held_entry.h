@@ -27,10 +27,6 @@ UniqueFd HoldFolder(int folder, const std::string& name);
 // The folder at a path that leads over no link. None where there is one, or the host cannot tell.
 UniqueFd HoldFolderWithoutLinks(int folder, const std::string& path);
 
-// Whether the entry is a link that only the host can make, which leads elsewhere than its text
-// says.
-bool IsHostLink(int folder, const std::string& name);
-
 // The same entry, but opened if it is a folder that may be read: only then can its flags be set.
 UniqueFd OpenIfFolder(UniqueFd entry);
 

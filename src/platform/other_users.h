@@ -21,7 +21,7 @@ bool OnlyWeMayChange(const struct stat& folder);
 bool IsOpenToAll(const struct stat& folder);
 
 // Whether a link in `folder` counts that leads to `target`. Our own and root's do. So does another
-// user's to something of his: he could as well have put that there.
+// user's to something of his own, which he could also put there without a link.
 bool MayFollow(const struct stat& folder, const struct stat& link, const struct stat& target);
 
 // Whether we may fill or change what is in `folder` already, for ourselves or for the user whom it

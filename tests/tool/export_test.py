@@ -78,6 +78,19 @@ class Export(ToolTest):
         self.assertEqual(self.pc.run().status, 0)
         self.assertEqual(elsewhere.read_text(), "")
 
+    @unittest.skipIf(os.geteuid(), "only root can lay another user's link")
+    def test_a_users_folder_may_lie_behind_a_link_of_his(self):
+        disk = self.pc.folder / "disk"
+        disk.mkdir()
+        home = self.pc.folder / "home"
+        home.mkdir()
+        (home / "saved").symlink_to(disk)
+        for path in (disk, home, home / "saved"):
+            os.chown(path, 65534, 65534, follow_symlinks=False)
+        self.pc.environment["CVT_CERT_EXPORT_DIR"] = "home/saved"
+        self.assertEqual(self.pc.run().status, 0)
+        self.assertEqual(sorted(os.listdir(disk)), ["cert1.crt", "cert2.crt"])
+
     @unittest.skipIf(os.geteuid(), "only root can start another user's process")
     def test_another_user_of_the_folder_gets_no_key(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))

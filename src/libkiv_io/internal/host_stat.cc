@@ -25,8 +25,7 @@ kiv_stat convert(const struct stat& host) {
           .ctime_us = microseconds(Platform::ChangeTime(host)),
           .device = host.st_dev,
           .inode = host.st_ino,
-          .owner = host.st_uid,
-          .names = host.st_nlink};
+          .owner = host.st_uid};
 }
 
 }  // namespace

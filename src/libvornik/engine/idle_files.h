@@ -1,6 +1,6 @@
 // For the engine's own units: the open files of volumes that nobody uses, of all engines. A process
 // may have only so many files open, the host program's among them, and an archive may have more
-// volumes. So the files used longest ago are closed; whoever needs one of them opens it again.
+// volumes. So some are closed, those first that need no sync; whoever needs one opens it again.
 // Event loop only.
 #pragma once
 

@@ -13,6 +13,7 @@
 #include "libvornik/engine/reads.h"
 #include "libvornik/engine/retry.h"
 #include "libvornik/engine/storage.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/engine/writes.h"
 #include "libvornik/local.h"

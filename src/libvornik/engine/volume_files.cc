@@ -10,8 +10,7 @@
 #include "libkiv_io/log.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
-#include "libvornik/engine/strangers_files.h"
-#include "libvornik/engine/volume_bytes.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/engine/writes.h"
 
@@ -24,78 +23,11 @@ std::string file_name(const ar_io* io, uint64_t number) {
 }
 
 uint32_t open_flags(const ar_io* io, bool write) {
+  if (io->mode == AR_MODE_READONLY) return KIV_O_RDONLY;
   if (ar_io_is_object_storage(io)) {
     return write ? KIV_O_WRONLY | KIV_O_CREAT | KIV_O_TRUNC : KIV_O_RDONLY;
   }
   return write ? KIV_O_RDWR | KIV_O_CREAT : KIV_O_RDWR;
-}
-
-// Whether files can be told apart by their numbers while they are open.
-bool has_numbers(const ar_io* io) { return (io->features & AR_IO_UNLINK_WHILE_OPEN) != 0; }
-
-bool is_same_file(const kiv_stat& a, const kiv_stat& b) {
-  return a.device == b.device && a.inode == b.inode;
-}
-
-// Some file systems, such as those of USB sticks, number their files anew while nobody has them
-// open. Another user's file with the same size and time is no such one.
-bool is_same_or_renumbered(const kiv_stat& own, const kiv_stat& found) {
-  return is_same_file(own, found) || (own.size == found.size && own.mtime_us == found.mtime_us &&
-                                      own.owner == found.owner);
-}
-
-// 1 with what has the name, 0 if nothing has, or a failure.
-int find_named(const ar_io* io, const std::string& name, kiv_stat* found, ar_error* error) {
-  ar_error details;
-  const int result = io->dir->ops.stat(io->dir, name, 0, found, &details);
-  if (result >= 0) return 1;
-  if (result == -KIV_ERR_NOT_FOUND) return 0;
-  ar_error_test_and_set(error, &details);
-  return ar_slot_error(result);
-}
-
-// Until it was locked, the file could be deleted, and made anew by somebody else.
-int check_still_named(const ar_io* io, ar_io_file* file, const std::string& name, ar_error* error) {
-  if (!has_numbers(io) || !io->dir->ops.stat || !file->ops.stat) return 0;
-  kiv_stat locked, named;
-  if (const int result = file->ops.stat(file, &locked, error); result < 0) {
-    return ar_slot_error(result);
-  }
-  const int found = find_named(io, name, &named, error);
-  if (found < 0 || (found == 1 && is_same_file(locked, named))) return std::min(found, 0);
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" was deleted while it was being locked", io->id,
-          file->path.c_str());
-  return AR_ERR_LOCKED;
-}
-
-// Whether the file's last commit information is that of another archive, or another volume: 1 or 0,
-// or a runtime error.
-int is_others(const ar_io* io, const ar_vol* vol, ar_io_file* file, ar_error* error) {
-  const ar_vol_uuid& uuid = io->file_index->known.uuid;
-  if (uuid == ar_vol_uuid{}) return 0;
-  if (vol->index == 0) {
-    const std::optional<ar_vol_uuid> found = vol_read_uuid(file);
-    return found && *found != uuid ? 1 : 0;
-  }
-  const int writer = vol_find_writer(file, vol->index, uuid, error);
-  return writer < 0 ? writer : (writer == kAnother ? 1 : 0);
-}
-
-// Another copy of the archive may have been put in its place.
-int check_same_as_closed(const ar_io* io, const ar_vol* vol, ar_io_file* file, ar_error* error) {
-  if (!vol->closed || !file->ops.stat) return 0;
-  kiv_stat status;
-  if (const int result = file->ops.stat(file, &status, error); result < 0) {
-    return ar_slot_error(result);
-  }
-  if (is_same_or_renumbered(*vol->closed, status)) return 0;
-  // On a share the numbers may change at any time, and a file that was away has none.
-  if (!has_numbers(io) || vol->closed->inode == 0) {
-    const int result = is_others(io, vol, file, error);
-    if (result <= 0) return ar_slot_error(result);
-  }
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" is another file than before", io->id, file->path.c_str());
-  return AR_ERR_CHANGED;
 }
 
 int refuse_taken_name(const ar_io* io, const std::string& path, ar_error* error) {
@@ -126,8 +58,8 @@ int check_empty(const ar_io* io, ar_io_file* file, ar_error* error) {
   return is_ours ? 0 : refuse_taken_name(io, file->path, error);
 }
 
-// An empty file may have been laid there for us, and be readable for all. A later volume is for
-// whom the first one is for: a group that shares the archive has set that one's mode.
+// A file that was prepared for us may be readable for all. A later volume is for whom the first one
+// is for: a group that shares the archive has set that one's mode.
 int set_access_if_empty(ar_io* io, const ar_vol& vol, ar_io_file* file, ar_error* error) {
   if (!file->ops.set_access) return 0;
   uint64_t size = 0;
@@ -151,10 +83,12 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   const bool makes = write && !vol->closed;
   ar_io_file* file = nullptr;
   ar_error details;
+  // Its writer may have been killed before he could share it with us.
+  if (vol->is_new && vol_is_left_empty(io, vol->index)) {
+    io->dir->ops.unlink_file(io->dir, name, nullptr);
+  }
   const int opened = ar_idle_files_make_room(&details, [&](ar_error* latest) {
-    if (io->mode == AR_MODE_READONLY) return ar_open_to_read(io, *vol, name, &file, latest);
-    const uint32_t flags = open_flags(io, makes);
-    return ar_open_own_file(io, *vol, name, flags, &file, latest);
+    return io->dir->ops.open_file(io->dir, name, open_flags(io, makes), &file, latest);
   });
   if (makes) io->write.names_changed = true;
   if (opened == -KIV_ERR_IS_DIR && vol->is_new) {
@@ -172,9 +106,8 @@ int open_and_lock(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   int rc = makes ? set_access_if_empty(io, *vol, file, error) : 0;
   if (rc == 0 && !is_object) {
     rc = ar_io_lock_file(io, file, ar_mode_to_lock(io->mode), KIV_LOG_ERROR, error);
-    if (rc == 0) rc = check_still_named(io, file, name, error);
+    if (rc == 0) rc = vol_check_opened(io, *vol, file, error);
   }
-  if (rc == 0) rc = check_same_as_closed(io, vol, file, error);
   const bool writes = io->mode != AR_MODE_READONLY;
   if (rc == 0 && vol->is_new && writes) rc = check_empty(io, file, error);
   if (rc == 0 && vol->is_new && makes) rc = write_first_page(file, error);
@@ -200,48 +133,14 @@ int open_once(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   return open_and_lock(io, vol, write, error);
 }
 
-// Of the file as it is, or as it was closed. None if it was never seen.
-std::optional<kiv_stat> status_of(ar_vol& vol) {
-  const std::lock_guard neither_opened_nor_closed(vol.mutex);
-  if (vol.file == nullptr) return vol.closed;
-  kiv_stat status;
-  if (!vol.file->ops.stat || vol.file->ops.stat(vol.file, &status, nullptr) < 0) return {};
-  return status;
-}
-
-// 1 if the volume's name leads to its file, 0 if not, or a failure.
-int is_in_its_place(ar_io* io, ar_vol& vol, ar_error* error) {
-  const std::optional<kiv_stat> own = status_of(vol);
-  kiv_stat named;
-  const int found = find_named(io, file_name(io, vol.index), &named, error);
-  // A share that does not answer now has said that all is stored.
-  if (!has_numbers(io)) return found != 0 ? 1 : 0;
-  if (found <= 0 || !own) return found;
-  const bool is_open = vol.file != nullptr;
-  return (is_open ? is_same_file(*own, named) : is_same_or_renumbered(*own, named)) ? 1 : 0;
-}
-
-// The volumes of a folder, whose files have an identity.
-bool has_volume_files(const ar_io* io) {
-  return io->dir != nullptr && ar_io_is_multivolume(io) && io->dir->ops.stat != nullptr;
-}
-
-int check_in_place(ar_io* io, ar_vol& vol, ar_error* error) {
-  const int in_place = is_in_its_place(io, vol, error);
-  if (in_place != 0) return std::min(in_place, 0);
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" does not lead to the archive any more", io->id,
-          ar_io_path_of(io, file_name(io, vol.index)).c_str());
-  return AR_ERR_CHANGED;
-}
-
 // Each name is durable before the next file is made, so that a crash leaves no gap among them.
 // Whatever lies behind a gap is then not ours. And once the archive was deleted or replaced,
 // further volumes would only be in the way of the next one.
 int make_files_up_to(ar_io* io, const ar_vol* last, ar_error* error) {
   const std::lock_guard making(io->write.making);
   ar_vol& first = *vol_first(io);
-  if (first.file != nullptr && has_volume_files(io)) {
-    if (int rc = check_in_place(io, first, error)) return rc;
+  if (first.file != nullptr) {
+    if (int rc = vol_check_place(io, first, error)) return rc;
   }
   for (auto& [start, vol] : io->volumes) {
     if (start > last->start) break;
@@ -253,16 +152,6 @@ int make_files_up_to(ar_io* io, const ar_vol* last, ar_error* error) {
     ar_idle_files_add(vol);
   }
   return 0;
-}
-
-std::vector<ar_file_state> states_of_volumes(ar_io* io) {
-  std::vector<ar_file_state> states;
-  for (auto& [start, vol] : io->volumes) {
-    const kiv_stat status = status_of(vol).value_or(kiv_stat());
-    states.push_back(
-        {{status.device, status.inode}, status.size, status.mtime_us, status.ctime_us});
-  }
-  return states;
 }
 
 int remove_objects(ar_io* io) {
@@ -302,40 +191,6 @@ int vol_open(ar_io* io, ar_vol* vol, bool write, ar_error* error) {
   const ar_vol_use use(io, vol, write, error);
   if (use.result() == 0) vol->keeps_open = true;
   return use.result();
-}
-
-void vol_list_files(ar_io* io) {
-  if (!has_volume_files(io)) return;
-  for (auto& [start, vol] : io->volumes) {
-    if (vol.file != nullptr || vol.is_new) continue;
-    kiv_stat status;
-    const int result = io->dir->ops.stat(io->dir, file_name(io, vol.index), 0, &status, nullptr);
-    vol.closed = result >= 0 ? status : kiv_stat();
-  }
-  ar_file_page_index_check_volumes(io->file_index, states_of_volumes(io));
-}
-
-void vol_note_states(ar_io* io) {
-  if (has_volume_files(io) && !io->volumes.empty()) io->file_index->volumes = states_of_volumes(io);
-}
-
-int vol_check_writer(const ar_io* io, const ar_vol* vol, ar_error* error) {
-  const int result = is_others(io, vol, vol->file, error);
-  if (result <= 0) return ar_slot_error(result);
-  kiv_log(KIV_LOG_ERROR, "io#%u: \"%s\" holds another archive now", io->id,
-          vol->file->path.c_str());
-  return AR_ERR_CHANGED;
-}
-
-int vol_check_names(ar_io* io, ar_error* error) {
-  if (!has_volume_files(io)) return 0;
-  const std::shared_lock using_files(io->io_lock);
-  for (auto& [start, vol] : io->volumes) {
-    if (vol.index != 0 && !vol.synced) continue;
-    if (const int result = check_in_place(io, vol, error)) return result;
-    vol.synced = false;
-  }
-  return 0;
 }
 
 int vol_close(ar_vol* vol, ar_error* error) {
@@ -405,7 +260,7 @@ int vol_unlink_own(ar_io* io) {
   int result = 0;
   for (auto each = io->volumes.rbegin(); each != io->volumes.rend(); ++each) {
     ar_vol& vol = each->second;
-    if (vol.is_new || is_in_its_place(io, vol, &io->error) != 1) continue;
+    if (vol.is_new || vol_is_in_place(io, vol, &io->error) != 1) continue;
     const int rc = vol_unlink_force(io, vol.index, &io->error);
     if (result == 0 && rc != AR_ERR_FILE_NOT_FOUND) result = rc;
   }

@@ -11,8 +11,8 @@
 #include "libkiv_io/log.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
-#include "libvornik/engine/strangers_files.h"
 #include "libvornik/engine/volume_bytes.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 
 namespace {
@@ -223,9 +223,10 @@ int vol_is_made(ar_io* io, uint32_t index, ar_error* error) {
   int result = look_into(io, index, &details,
                          [&](auto* file) { return vol_begins_like_one(file, index, &details); });
   if (result == -KIV_ERR_NOT_FOUND) return 0;
-  // Somebody's copy may be his alone. A volume that we may not read is one that we would miss.
+  // A copy may be closed to us, as another user's. A volume that we may not read is one that we
+  // would miss.
   if (result < 0 && ar_slot_error(result) == AR_ERR_ACCESS &&
-      (!has_predecessor(io, index) || ar_is_left_unused(io, add_index(io->name, index)))) {
+      (!has_predecessor(io, index) || vol_is_left_empty(io, index))) {
     result = 0;
   }
   if (result < 0) {

@@ -73,17 +73,6 @@ class ar_vol_use {
   ar_vol& vol_;
   int result_;
 };
-// Once all volumes are known: notes what their files are, so that no other is opened in the place
-// of one later, and drops cached pages that may have come from others. Where the storage has no
-// such files, both do nothing.
-void vol_list_files(ar_io* io);
-// At a writer's end: as it leaves the files, the cached pages belong to them.
-void vol_note_states(ar_io* io);
-// AR_ERR_CHANGED if an open volume's last commit information is another archive's.
-int vol_check_writer(const ar_io* io, const ar_vol* vol, ar_error* error);
-// AR_ERR_CHANGED unless the names of volume 0, and of each volume that was synced since the last
-// call, lead to the engine's files. On a share, where a file's number may change, any file will do.
-int vol_check_names(ar_io* io, ar_error* error);
 // Nothing for a volume that is closed.
 int vol_close(ar_vol* vol, ar_error* error);
 void vol_close_all(ar_io* io);

@@ -3,6 +3,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libkiv_io/process.h"
+#include "libvornik/io/local_name.h"
 #include "libvornik/local.h"
 
 namespace {
@@ -128,9 +129,16 @@ int local_dir_unlink_file(ar_io_dir* dir, const std::string& name, ar_error* err
 
 int local_dir_stat(ar_io_dir* dir, const std::string& name, uint32_t flags, kiv_stat* status,
                    ar_error* error) {
-  return call_with_path(dir, name, "kiv_sync_stat", error, [&](const std::string& path) {
-    return kiv_sync_stat(path, flags, *status);
+  ar_error refusal;
+  std::string path;
+  if (const int result = full_path(dir, name, &path, error)) return result;
+  const kiv_sys_result result = kiv_co_filejob(kiv_disk_of(path), [&] {
+    const bool is_direct = name.empty() || (flags & KIV_STAT_NOFOLLOW) != 0;
+    return is_direct ? kiv_sync_stat(path, flags, *status)
+                     : ar_io_stat_by_rule(path, *status, refusal);
   });
+  ar_error_test_and_set(error, &refusal);
+  return ar_io_convert_sys_err(result, "kiv_sync_stat", path, error);
 }
 
 int local_dir_mkdir(ar_io_dir* dir, const std::string& name, ar_error* error) {
@@ -201,7 +209,7 @@ int ar_io_local_dir_open_file(ar_io_dir* dir, const std::string& name, uint32_t 
   KIV_ASSERT(ar_io_dir_is_local(dir));
   std::string path;
   if (const int result = full_path(dir, name, &path, error)) return result;
-  return ar_io_open_local_file(path, flags, token_of(dir).get(), file, error);
+  return ar_io_open_local_name(path, flags, file, error);
 }
 
 int ar_io_dir_local_retry(ar_io_dir* dir, void* caller) {

@@ -8,6 +8,7 @@
 #include "libkiv_io/log.h"
 #include "libkiv_io/process.h"
 #include "libkiv_io/system.h"
+#include "libvornik/io/local_name.h"
 #include "libvornik/local.h"
 #include "platform/access_lists.h"
 #include "platform/file_control.h"
@@ -44,8 +45,8 @@ struct local_file final : ar_io_file {
   bool is_locked_whole = false;  // By the opening, on a share.
   Platform::FileState state;     // As the last read, or the opening, has left it.
   bool is_settled = false;       // Whether a later change would show in it.
-  uint64_t written = 0;   // Since the last write-back began.
-  kiv_co_ref write_back;  // It uses the descriptor.
+  uint64_t written = 0;          // Since the last write-back began.
+  kiv_co_ref write_back;         // It uses the descriptor.
 };
 
 local_file& local_file_of(ar_io_file* file) {
@@ -257,19 +258,20 @@ int forget_cached_pages(ar_io_file* file, ar_error* error) {
   return ar_io_convert_sys_err(result, "kiv_sync_drop_cache", file->path, error);
 }
 
-}  // namespace
-
-int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_token* /*token*/,
-                          ar_io_file** file, ar_error* error) {
+int open_local_file(const std::string& path, uint32_t flags, bool by_rule, ar_io_file** file,
+                    ar_error* error) {
+  ar_error refusal;
   bool on_share = false;
   int descriptor = -1;
   const kiv_sys_result opened = kiv_co_filejob(kiv_disk_of(path), [&] {
     on_share = ar_io_local_path_is_network(path);
     if (on_share) flags |= is_writable(flags) ? KIV_O_EXLOCK : KIV_O_SHLOCK;
-    return ar_safe_posix_sync_open(path, flags, kFileMode, descriptor);
+    return by_rule ? ar_io_open_by_rule(path, flags, kFileMode, descriptor, refusal)
+                   : ar_safe_posix_sync_open(path, flags, kFileMode, descriptor);
   });
   if (opened.failed()) {
     kiv_log(KIV_LOG_ERROR, "io: failed to open '%s' (%s=%d)", path.c_str(), "errno", opened.raw());
+    ar_error_test_and_set(error, &refusal);
     return convert_lock_err(opened, "kiv_sync_open", path, error);
   }
 
@@ -288,6 +290,18 @@ int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_t
   }
   *file = local;
   return 0;
+}
+
+}  // namespace
+
+int ar_io_open_local_file(const std::string& path, uint32_t flags, const ar_io_token* /*token*/,
+                          ar_io_file** file, ar_error* error) {
+  return open_local_file(path, flags, false, file, error);
+}
+
+int ar_io_open_local_name(const std::string& path, uint32_t flags, ar_io_file** file,
+                          ar_error* error) {
+  return open_local_file(path, flags, true, file, error);
 }
 
 kiv_co_file& ar_io_file_local_get_file(ar_io_file* file) {

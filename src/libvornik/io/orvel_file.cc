@@ -12,7 +12,7 @@
 
 namespace {
 
-struct file_handle : ar_io_file, poisoned_when_freed {};
+struct service_file : ar_io_file, poisoned_when_freed {};
 
 struct file_data : poisoned_when_freed {
   orvel_client* client;  // Counted: the open file needs it.
@@ -96,7 +96,7 @@ int service_file_stat(ar_io_file* handle, kiv_stat* status, ar_error* /*error*/)
 }
 
 int service_file_close(ar_io_file* handle, ar_error* /*error*/) {
-  const std::unique_ptr<file_handle> owned(static_cast<file_handle*>(handle));
+  const std::unique_ptr<service_file> owned(static_cast<service_file*>(handle));
   const std::unique_ptr<file_data> data(&data_of(handle));
   const int result = call(handle, AR_ORVEL_CLOSE, orvel_file_close);
   orvel_client_put(data->client);
@@ -163,7 +163,7 @@ void ar_io_wrap_orvel_file(orvel_file* open_file, const ar_io_orvel_timeouts* ti
   auto* data = new file_data{.client = orvel_client_get(orvel_file_get_client(open_file)),
                              .file = open_file,
                              .timeouts = timeouts != nullptr ? *timeouts : orvel_timeout};
-  *file = new file_handle{
+  *file = new service_file{
       {kiv_current_process(), orvel_file_get_path(open_file), orvel_file_ops, data}};
 }
 

@@ -128,16 +128,6 @@ int ar_has_extents_after(archive* ar, uint64_t data_id, uint32_t slice_id) {
   return found;
 }
 
-int ar_shows_extent(archive* ar, uint32_t slice_id, const dmap_ext& extent, uint64_t start,
-                    uint64_t end) {
-  end = std::min(end, extent.end());
-  lsm_dmap_iter view(ar->maps->data, extent.data_id, 0, slice_id);
-  view.range_end = end;
-  int found = lsm_dmap_lookup(&view, std::max(start, extent.offset));
-  while (found > 0 && view.offset < end && view.ext != extent) found = lsm_dmap_lookup_next(&view);
-  return found > 0 ? view.offset < end : found;
-}
-
 int ar_copy_extents(archive* ar, const ar_stream_info& stream, uint32_t slice_id,
                     uint64_t new_data_id) {
   lsm_dmap_iter view(ar->maps->data, stream.data_id, 0, slice_id);

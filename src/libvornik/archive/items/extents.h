@@ -43,10 +43,6 @@ int add_extent_to_data_map(archive* ar, const dmap_ext& extent, const dmap_ext_i
 // 1 if a slice after this one has an extent of the data id, else 0.
 int ar_has_extents_after(archive* ar, uint64_t data_id, uint32_t slice_id);
 
-// 1 if a slice's version reads any of the extent's bytes in [start, end), else 0.
-int ar_shows_extent(archive* ar, uint32_t slice_id, const dmap_ext& extent, uint64_t start,
-                    uint64_t end);
-
 // Gives an unused data id the extents that a finished slice shows of a stream. They keep their
 // slice ids and sequence numbers.
 int ar_copy_extents(archive* ar, const ar_stream_info& stream, uint32_t slice_id,
@@ -65,7 +61,8 @@ int archive_item_rm_data(archive* ar, uint64_t data_id, uint64_t offset, uint32_
 // 1, 0 or an error.
 using ar_extent_test = std::function<int(const dmap_ext&)>;
 // Removes the extents of these slices that others of them hide, or that start at or after `size`.
-// One that reaches beyond it stays if the test gives 1.
+// One that reaches beyond it stays if the test gives 1, which is asked in the order of what they
+// have there.
 int archive_item_rm_invisible_extents(archive* ar, uint64_t data_id, uint64_t size, uint32_t lowest,
                                       uint32_t highest, ar_size_totals* totals,
                                       const ar_extent_test& is_read_beyond);

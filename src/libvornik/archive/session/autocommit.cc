@@ -5,6 +5,7 @@
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
 #include "libvornik/archive/session/commit.h"
+#include "libvornik/archive/session/giving_back.h"
 #include "libvornik/archive/space/checkpoint.h"
 #include "libvornik/archive/space/space.h"
 #include "libvornik/archive/state/position.h"
@@ -30,13 +31,20 @@ void ar_autocommit::resume() {
 void ar_autocommit::written(uint32_t bytes) {
   const auto& settings = ar_.settings->autocommit;
   uncommitted_bytes_ += bytes;
-  if (settings.enabled && !timer_pending(timer_) && uncommitted_bytes_ >= settings.threshold) {
+  if (!settings.enabled || uncommitted_bytes_ < settings.threshold) return;
+  // What merges have freed can go only after a commit, and may be many times what the trees need.
+  const uint64_t unused = ar_.space->unused_bytes();
+  unused_before_ = std::min(unused_before_, unused);
+  if (ar_is_much(&ar_, unused - unused_before_)) {
+    mod_timer(timer_, 0);
+  } else if (!timer_pending(timer_)) {
     mod_timer(timer_, settings.delay_ms);
   }
 }
 
 void ar_autocommit::committed() {
   uncommitted_bytes_ = 0;
+  unused_before_ = ar_.space->unused_bytes();
   del_timer_sync(timer_);
 }
 
@@ -63,8 +71,10 @@ int ar_autocommit::ar_autocommit_co() {
   if (result != 0) {
     kiv_log(KIV_LOG_ERROR, "ar#%u: autocommit failed (err: %d, %s)", ar_.io->id, result,
             ar_strerror(result));
+    return result;
   }
-  return result;
+  ar_give_back_if_much(&ar_);
+  return 0;
 }
 
 int ar_checkpoint(archive* ar, uint32_t bytes) {

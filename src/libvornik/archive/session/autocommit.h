@@ -1,5 +1,6 @@
-// What happens by itself as a writer goes on: a commit some time after enough was written, and a
-// checkpoint every 16 MiB, so that an open after a crash need not read far.
+// What happens by itself as a writer goes on: a commit some time after enough was written, or at
+// once if much of the archive has become unused since the last; and a checkpoint every 16 MiB, so
+// that an open after a crash need not read far.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +22,7 @@ class ar_autocommit {
   void written(uint32_t bytes);
   void committed();
 
-  // Stops the timer, and waits for a commit that it has started.
+  // Stops the timer, and waits for what it has started.
   void stop();
 
  private:
@@ -31,6 +32,7 @@ class ar_autocommit {
   archive& ar_;
   uint32_t suspended_ = 0;
   uint64_t uncommitted_bytes_ = 0;
+  uint64_t unused_before_ = 0;  // In bytes, at the last commit.
   kiv_timer timer_;
   kiv_co_ref coroutine_;
 };

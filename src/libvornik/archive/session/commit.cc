@@ -18,6 +18,7 @@
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/statistics.h"
 #include "libvornik/archive/state/transactions.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"
 #include "libvornik/maps/unused_map.h"
@@ -179,5 +180,5 @@ int commit(archive* ar, const char* type, uint32_t flags) {
 
 int archive_commit(archive* ar) {
   if (!ar->in_use) ar_report_not_open();
-  return ar_commit_slices(ar, "user", 0);
+  return ar_commit_with_holes(ar, "user", 0);
 }

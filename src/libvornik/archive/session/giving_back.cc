@@ -21,6 +21,10 @@ namespace {
 
 constexpr uint32_t kLongestSecondOpen = 10'000;  // Milliseconds.
 
+// With a commit that comes anyway, a small archive need not first fill up with as much as is worth
+// one of its own.
+constexpr uint64_t kEarlier = 64;
+
 // Version 2 of the storage protocol has no lock for readers: they lose what they read.
 bool would_end_all_reading(const archive* ar) {
   ar_io_dir* dir = ar->io->dir;
@@ -28,25 +32,34 @@ bool would_end_all_reading(const archive* ar) {
          orvel_client_get_proto(ar_io_orvel_get_dir_client(dir)) == kOrvelProtoV2;
 }
 
-bool is_share_unused(archive* ar, uint64_t least, uint32_t percent) {
+// The share is of what takes storage.
+bool is_share(archive* ar, uint64_t unused, uint32_t percent) {
   ar_space_usage usage;
   archive_get_space_usage(ar, &usage);
-  return usage.unused >= least &&
-         __uint128_t{usage.unused} * 100 >= __uint128_t{usage.total - usage.deallocated} * percent;
+  return __uint128_t{unused} * 100 >= __uint128_t{usage.total - usage.deallocated} * percent;
 }
 
-// Behind a finished slice it takes no commit of its own to give space back. So a small archive need
-// not first fill up with as much as is worth one.
-constexpr uint64_t kEarlier = 64;
-
-bool are_holes_due(archive* ar, uint64_t least) {
-  return is_share_unused(ar, least, ar->settings->punch.percent) && ar_has_idle_space(ar) > 0;
+bool reaches_thresholds(archive* ar, uint64_t unused, uint64_t least) {
+  return unused >= least && is_share(ar, unused, ar->settings->punch.percent);
 }
 
 void log_failure(const archive* ar, int result) {
   if (result >= 0) return;
   kiv_log(KIV_LOG_WARNING, "ar#%u: unused space could not be given back: %d (%s)", ar->io->id,
           result, ar_strerror(result));
+}
+
+// What a failed commit has left may be in the host's cache and never reach the disk. So if that is
+// the last one, nothing goes before another has succeeded.
+int give_back_all(archive* ar, bool last_commit_is_confirmed) {
+  if (!last_commit_is_confirmed) {
+    ar->transactions->mark_dirty();
+    if (const int result = commit(ar, "full", 0)) return result;
+  }
+  const int released = ar_give_back_unneeded(ar);
+  if (released <= 0) return released;
+  ar->transactions->mark_dirty();
+  return commit(ar, "full", AR_COMMIT_FLUSH);
 }
 
 // Objects are uploaded in order, so the first that is missing ends them. The last one goes first:
@@ -82,27 +95,39 @@ int ar_give_back_unneeded(archive* ar) {
         ar);  // A commit, or another caller, would give the lock back early.
     if (const int result = ar_advance_reuse_seq(ar)) return ar->transactions->record(result);
   }
-  const ar_transaction transaction(ar);
   const int released = ar_release_idle_space(ar);
   // The storage service punches nothing under a reader, who may have come later.
   return released == AR_ERR_LOCKED ? 0 : released;
 }
 
-bool ar_holes_are_due(archive* ar) { return are_holes_due(ar, ar->settings->punch.size); }
+bool ar_holes_are_due(archive* ar) {
+  return reaches_thresholds(ar, ar->space->unused_bytes(), ar->settings->punch.size) &&
+         ar_has_idle_space(ar) > 0;
+}
 
-int ar_commit_slices(archive* ar, const char* type, uint32_t flags) {
-  const bool has_finished_slice = ar->transactions->dirty() && !archive_slice_unfinished(ar);
-  if (ar->io->mode == AR_MODE_APPEND && has_finished_slice && archive_get_write_error(ar) == 0 &&
-      !would_end_all_reading(ar) && are_holes_due(ar, ar->settings->punch.size / kEarlier)) {
-    log_failure(ar, ar_give_back_unneeded(ar));
+bool ar_is_much(archive* ar, uint64_t unused) {
+  return reaches_thresholds(ar, unused, ar->settings->punch.size / kEarlier);
+}
+
+bool ar_give_back_if_much(archive* ar) {
+  if (ar->io->mode != AR_MODE_APPEND || archive_get_write_error(ar) != 0 ||
+      would_end_all_reading(ar) || !ar_is_much(ar, ar->space->unused_bytes())) {
+    return false;
   }
+  const int released = ar_give_back_unneeded(ar);
+  log_failure(ar, released);
+  return released > 0;
+}
+
+int ar_commit_with_holes(archive* ar, const char* type, uint32_t flags) {
+  if (ar_give_back_if_much(ar)) ar->transactions->mark_dirty();
   return commit(ar, type, flags);
 }
 
 int ar_make_room(archive* ar) {
   const ar_io* io = ar->io.get();
   if (ar_io_is_multivolume(io) || ar_io_is_object_storage(io)) return 0;
-  if (!is_share_unused(ar, 1, 50)) return 0;
+  if (!is_share(ar, ar->space->unused_bytes(), 50)) return 0;
   const int released = ar_give_back_unneeded(ar);
   log_failure(ar, released);
   // Without a commit the next open does it again. That is worth one only where it ends all reading,
@@ -127,6 +152,7 @@ int ar_fini_on_full_storage(archive* ar, ar_error* error) {
   ar_io_dir* dir = io->delete_on_close ? nullptr : ar_io_dir_get(io->dir);
   const std::string name = io->name;
   const ar_mode mode = io->mode;
+  const uint64_t next_commit = ar->position->commit_seq;
   const int result = archive_fini(ar, error);
   if (dir == nullptr) return result;
 
@@ -137,7 +163,14 @@ int ar_fini_on_full_storage(archive* ar, ar_error* error) {
   kiv_context_set_timeout(*again->io->context, kLongestSecondOpen);
   archive_set_allow_upgrade(again, true);
   archive_set_allow_write_mode_change(again, true);
-  if (archive_open(again, dir, name, mode, nullptr) == 0) archive_close(again, nullptr);
+  if (archive_open(again, dir, name, mode, nullptr) == 0) {
+    kiv_context_set_timeout(*again->io->context, KIV_NO_TIMEOUT);
+    const int given = give_back_all(again, again->position->commit_seq == next_commit);
+    log_failure(again, given);
+    // This close must not lead here again.
+    if (given != 0) again->transactions->replace_write_error(AR_ERR_CANCELED);
+    archive_close(again, nullptr);
+  }
   archive_free(again);
   ar_io_dir_put(dir);
   return result;

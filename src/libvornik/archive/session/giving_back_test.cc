@@ -97,22 +97,77 @@ CO_TEST(GivingBack, FinishedSlicesGiveSupersededIndexPagesBack) {
   EXPECT_EQ(Validate(ar), 0);
 }
 
-// Under version 2 of the storage protocol each time ends all reading.
-CO_TEST(GivingBack, AWriterWhoChangesNothingEndsNoReadingTwice) {
-  const TestStorage storage(Storage::kService);
-  storage.service().Tell("configure", R"({"gateway": {"capabilities": {"proto_v2": true}}})");
-  TestArchive ar(storage);
-  for (const uint64_t seed : {1, 2, 3}) BackUp(ar, {{"item", Noise(kMiB, seed)}});
-  for (const uint32_t slice : {1, 2}) ASSERT_EQ(archive_slice_rm(ar, slice, nullptr), 0);
-  ar.Reopen(AR_MODE_APPEND);
-  EXPECT_LT(AllocatedBytes(storage), 2 * kMiB);
-  ASSERT_EQ(ar.Close(), 0);
+// Stores a file of its own, and keeps the last five slices.
+int BackUpAndPrune(archive* ar, uint64_t night) {
+  int result = 0;
+  if (!archive_slice_unfinished(ar)) {
+    result = archive_slice_create(ar, night == 1 ? AR_SLICE_FULL : AR_SLICE_INCREMENTAL);
+  }
+  if (result == 0) result = Put(ar, "item", Noise(kMiB / 2, night));
+  if (result == 0) result = archive_slice_finish(ar);
+  if (result == 0) result = archive_commit(ar);
+  ar_slice_list list;
+  int more = result == 0 ? ar_slice_list_start(ar, &list) : result;
+  while (more > 0 && archive_get_slice_cnt(ar) > 5) {
+    more = archive_slice_rm(ar, list.slice.id, nullptr);
+    if (more == 0) more = ar_slice_list_next(&list);
+  }
+  ar_slice_list_release(&list);
+  return std::min(more, 0);
+}
 
-  const TestStorage elsewhere(storage.address());
-  TestArchive reader(elsewhere, AR_MODE_READONLY);
-  ar.Reopen(AR_MODE_APPEND);
-  ASSERT_EQ(ar.Close(), 0);
-  EXPECT_TRUE(Shown(reader) == (Contents{{"item", Noise(kMiB, 3)}}));
+// It has room for one and a half times what the slices need. The default thresholds would need
+// more.
+CO_TEST(GivingBack, AFullStorageTakesTheNextBackupAtTheSecondTry) {
+  for (const int protocol : {0, 1, 2}) {
+    SCOPED_TRACE(protocol);
+    const TestStorage storage(protocol == 0 ? Storage::kFolder : Storage::kService);
+    if (protocol == 2) {
+      storage.service().Tell("configure", R"({"gateway": {"capabilities": {"proto_v2": true}}})");
+    }
+    FaultyDir disk(storage);
+    LimitTo(4 * kMiB, disk, storage);
+    TestArchive ar(disk.get());
+    int failures = 0;
+    for (uint64_t night = 1; night <= 20; ++night) {
+      if (BackUpAndPrune(ar, night) != 0) {
+        ++failures;
+        EXPECT_EQ(ar.Close(), AR_ERR_NO_SPACE);
+        ASSERT_EQ(ar.Open(disk.get(), AR_MODE_APPEND), 0);
+        ASSERT_EQ(BackUpAndPrune(ar, night), 0) << night;
+      }
+      ar.Reopen(AR_MODE_APPEND);
+    }
+    EXPECT_GT(failures, 0);
+    EXPECT_TRUE(Shown(ar) == (Contents{{"item", Noise(kMiB / 2, 20)}}));
+    EXPECT_EQ(Validate(ar), 0);
+  }
+}
+
+// Merges write index pages anew again and again, and need many times the room of what is left.
+CO_TEST(GivingBack, AFirstBackupOfManySmallFilesTakesLittleMoreThanItNeeds) {
+  constexpr int kFiles = 100'000;
+  const TestStorage storage;
+  FaultyDir disk(storage);
+  const TestArchive ar(disk.get(), kCreate, [](archive* each) {
+    archive_set_autocommit_params(each, kMiB / 4, 300'000, 0);
+    archive_set_punch_hole_thresholds(each, 50, kMiB, 4096);
+  });
+  uint64_t most = 0;
+  disk.judge = [&](const FaultyDir::Call& call) -> FaultyDir::Fate {
+    if (call.op == "write") most = std::max(most, AllocatedBytes(storage));
+    return {};
+  };
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+  for (int i = 0; i < kFiles; ++i) {
+    ASSERT_EQ(Put(ar, std::to_string(int64_t{i} * 7919 % kFiles) + std::string(200, 'x'), "bytes"),
+              0);
+  }
+  ASSERT_EQ(archive_slice_finish(ar), 0);
+  ASSERT_EQ(archive_commit(ar), 0);
+  const ar_space_usage usage = UsageOf(ar);
+  EXPECT_LT(most, 5 * (usage.data + usage.meta));
+  EXPECT_EQ(Validate(ar), 0);
 }
 
 CO_TEST(GivingBack, WhatAKilledWriterHasUploadedIsDeleted) {

@@ -12,6 +12,7 @@
 #include "libvornik/archive/state/maps.h"
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"
 #include "libvornik/maps/unused_map.h"

@@ -18,6 +18,7 @@
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/engine/pagevec.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volume_mark.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/maps/notary_map.h"

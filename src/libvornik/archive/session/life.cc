@@ -179,9 +179,10 @@ int archive_close(archive* ar, ar_error* error) {
     kiv_fatal("an archive is closed while %u of its items are open", ar->items->open_count());
   }
   ar_autocommit_suspend(ar);
+  ar->autocommit->stop();
   ar->throttle->leave();
 
-  int result = ar_commit_slices(ar, "close", AR_COMMIT_FLUSH);
+  int result = ar_commit_with_holes(ar, "close", AR_COMMIT_FLUSH);
   ar_space_usage usage;
   archive_get_space_usage(ar, &usage);
   if (result == 0) result = check_space_usage(ar, usage.total);

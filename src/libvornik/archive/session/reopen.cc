@@ -13,6 +13,7 @@
 #include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/base/hex.h"
+#include "libvornik/engine/volume_identity.h"
 #include "libvornik/engine/volumes.h"
 #include "libvornik/orvel.h"
 

@@ -15,268 +15,11 @@
 
 namespace {
 
+using TestSupport::TempDir;
 using TestSupport::WriteFile;
 
 constexpr uint32_t kCreate = AR_MODE_APPEND | AR_OPEN_CREATE;
-
-CO_TEST(ArchiveStrangers, NothingThatAnotherUserHasLaidIsWritten) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  constexpr uid_t kStranger = 65534;
-  const TestStorage storage;
-  TestArchive ar;
-  const std::string path = storage.Path(ar.name);
-  const std::string target = storage.Path("target");
-  const auto expect_refused = [&](const char* what) {
-    SCOPED_TRACE(what);
-    EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_ACCESS);
-    EXPECT_EQ(ar.error.path, path);
-    std::filesystem::remove(path);
-  };
-  WriteFile(path, "");
-  ASSERT_EQ(chown(path.c_str(), kStranger, 0), 0);
-  expect_refused("a file");
-  std::filesystem::create_symlink(target, path);
-  ASSERT_EQ(lchown(path.c_str(), kStranger, 0), 0);
-  expect_refused("a link");
-  EXPECT_FALSE(std::filesystem::exists(target));
-  WriteFile(target, "");
-  std::filesystem::create_hard_link(target, path);
-  expect_refused("another name of a file of ours");
-
-  // What we have prepared ourselves is taken.
-  std::filesystem::remove(target);
-  WriteFile(target, "");
-  ASSERT_EQ(chmod(target.c_str(), 0666), 0);
-  std::filesystem::create_symlink(target, path);
-  ASSERT_EQ(ar.Open(storage, kCreate), 0);
-  BackUp(ar, {{"file", "ours"}});
-  struct stat status;
-  ASSERT_EQ(stat(path.c_str(), &status), 0);
-  EXPECT_EQ(status.st_mode & 0777, 0600U);
-  ASSERT_EQ(ar.Close(), 0);
-
-  // A stranger's archive goes on in a folder of a group, but not where everybody may write.
-  ASSERT_EQ(chown(path.c_str(), kStranger, 0), 0);
-  ar.Reopen(AR_MODE_APPEND);
-  ASSERT_EQ(ar.Close(), 0);
-  ASSERT_EQ(chmod(storage.Path("").c_str(), 01777), 0);
-  EXPECT_EQ(ar.Open(storage, AR_MODE_APPEND), AR_ERR_ACCESS);
-}
-
-CO_TEST(ArchiveStrangers, ABackupStopsAtAVolumeThatAnotherUserHasLaid) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  const TestStorage storage;
-  TestArchive ar;
-  ar.configure = SplitAt(1 << 20);
-  ASSERT_EQ(ar.Open(storage, kCreate), 0);
-  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
-  const std::string laid = storage.Path(add_index(ar.name, 1));
-  WriteFile(laid, "");
-  ASSERT_EQ(chown(laid.c_str(), 65534, 0), 0);
-  Put(ar, "file", Noise(3'000'000));
-  EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
-  EXPECT_EQ(std::filesystem::file_size(laid), 0U);
-  ar.Abandon();
-}
-
-// He may do so in a folder of his own.
-CO_TEST(ArchiveStrangers, ABackupIsNotMisledByAnotherUserWhoSwapsItsFirstVolume) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  const TestStorage storage;
-  FaultyDir swapping(storage);
-  TestArchive ar;
-  ar.configure = SplitAt(1 << 20);
-  ASSERT_EQ(ar.Open(swapping.get(), kCreate), 0);
-  const std::string next = add_index(ar.name, 1);
-  for (const std::string& laid : {storage.Path(next), storage.Path("his")}) {
-    WriteFile(laid, "");
-    ASSERT_EQ(chown(laid.c_str(), 65534, 0), 0);
-  }
-  swapping.judge = [&](const FaultyDir::Call& call) {
-    if (call.op == "open" && call.name == next) {
-      std::filesystem::rename(storage.Path(ar.name), storage.Path("aside"));
-      std::filesystem::rename(storage.Path("his"), storage.Path(ar.name));
-    }
-    return FaultyDir::Fate{};
-  };
-  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
-  Put(ar, "file", Noise(3'000'000));
-  EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
-  EXPECT_EQ(std::filesystem::file_size(storage.Path(next)), 0U);
-  ar.Abandon();
-}
-
-// Root may, but only as long as the user gains nothing by it that he could not have anyway.
-CO_TEST(ArchiveStrangers, RootFollowsAUsersLinkOnlyToHisOwnArchive) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  constexpr uid_t kUser = 1001, kThird = 1002;
-  const TestStorage storage;
-  TestArchive ar(storage, kCreate);
-  BackUp(ar, {{"file", "behind a link"}});
-  ASSERT_EQ(ar.Close(), 0);
-  const std::string path = storage.Path(ar.name);
-  const std::string target = storage.Path("target");
-  std::filesystem::rename(path, target);
-  std::filesystem::create_symlink("target", path);
-
-  struct Case {
-    uid_t folder;
-    mode_t mode;
-    uid_t link, file;
-    int result;
-  };
-  const Case cases[] = {
-      {0, 0755, 0, 0, 0},
-      {0, 0755, 0, kUser, 0},
-      {kUser, 0755, kUser, kUser, 0},
-      {kUser, 0755, kUser, 0, AR_ERR_ACCESS},
-      {kUser, 0755, kUser, kThird, AR_ERR_ACCESS},
-      // The user may have moved a link that root has made for him elsewhere.
-      {kUser, 0755, 0, 0, AR_ERR_ACCESS},
-      {kUser, 0755, 0, kUser, 0},
-      {0, 01777, 0, 0, AR_ERR_ACCESS},
-      {0, 01777, kUser, kUser, AR_ERR_ACCESS},
-  };
-  for (const Case& each : cases) {
-    SCOPED_TRACE(&each - cases);
-    ASSERT_EQ(lchown(path.c_str(), each.link, 0), 0);
-    ASSERT_EQ(chown(target.c_str(), each.file, 0), 0);
-    ASSERT_EQ(chown(storage.Path("").c_str(), each.folder, 0), 0);
-    ASSERT_EQ(chmod(storage.Path("").c_str(), each.mode), 0);
-    ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), each.result);
-    if (each.result == 0) {
-      ASSERT_EQ(ar.Close(), 0);
-    }
-  }
-}
-
-CO_TEST(ArchiveStrangers, NoLaterVolumeLeadsRootToAnothersFile) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  constexpr uid_t kUser = 1001;
-  const TestStorage storage;
-  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-  const Contents contents = {{"file", Noise(3'000'000)}};
-  BackUp(ar, contents);
-  ASSERT_EQ(ar.Close(), 0);
-  const auto give_to_user = [&](const std::string& name) {
-    ASSERT_EQ(lchown(storage.Path(name).c_str(), kUser, kUser), 0);
-  };
-  give_to_user("");
-  give_to_user(ar.name);
-  // On another disk, for instance.
-  for (size_t index = storage.Files().size(); --index > 0;) {
-    const std::string volume = add_index(ar.name, index), moved = "moved-" + std::to_string(index);
-    std::filesystem::rename(storage.Path(volume), storage.Path(moved));
-    std::filesystem::create_symlink(moved, storage.Path(volume));
-    give_to_user(volume);
-    give_to_user(moved);
-  }
-  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_REWRITE}) {
-    ar.Reopen(mode);
-    EXPECT_TRUE(Shown(ar) == contents);
-  }
-  ASSERT_EQ(ar.Close(), 0);
-
-  const std::string roots = storage.Path("moved-1");
-  ASSERT_EQ(chown(roots.c_str(), 0, 0), 0);
-  const std::string before = TestSupport::ReadFile(roots);
-  EmptyPageCache();
-  ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
-  EXPECT_FALSE(Shown(ar) == contents);
-  ASSERT_EQ(ar.Close(), 0);
-  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
-    archive_slice_rm(ar, 1, nullptr);
-    archive_punch_holes(ar);
-    ar.Abandon();
-  }
-  EXPECT_TRUE(TestSupport::ReadFile(roots) == before);
-}
-
-// In a folder of root's own he cannot, and he reads an archive that everybody may read anyway.
-CO_TEST(ArchiveStrangers, NobodyPutsAFileOfHisInALaterVolumesPlace) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  constexpr uid_t kUser = 1001;
-  struct Case {
-    uid_t folder;
-    mode_t archive;
-    int result;
-  };
-  for (const Case& each :
-       {Case{kUser, 0600, AR_ERR_ACCESS}, {kUser, 0644, 0}, {kUser, 0660, 0}, {0, 0600, 0}}) {
-    SCOPED_TRACE(each.archive);
-    const TestStorage storage;
-    TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-    BackUp(ar, {{"old", Noise(3'000'000)}});
-    ASSERT_EQ(ar.Close(), 0);
-    ASSERT_EQ(chown(storage.Path("").c_str(), each.folder, 0), 0);
-    ASSERT_EQ(chmod(storage.Path(ar.name).c_str(), each.archive), 0);
-    const std::string volume = storage.Path(add_index(ar.name, 1));
-    ASSERT_EQ(chown(volume.c_str(), kUser, kUser), 0);
-    ASSERT_EQ(ar.Open(storage, AR_MODE_REWRITE), 0);
-    // Its space is used again.
-    int last = archive_slice_rm(ar, 1, nullptr);
-    for (int slice = 0; slice < 3 && last == 0; ++slice) {
-      last = archive_slice_create(ar, AR_SLICE_FULL);
-      if (last == 0) last = Put(ar, "new", Noise(500'000, slice));
-      if (last == 0) last = archive_slice_finish(ar);
-      if (last == 0) last = archive_commit(ar);
-    }
-    EXPECT_EQ(last, each.result);
-    ar.Abandon();
-  }
-}
-
-// Nothing is written into it: it is removed, as if a crash had left it.
-CO_TEST(ArchiveStrangers, AnEmptyFileOfAnotherUserBehindTheLastVolumeStopsNoBackup) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
-  const TestStorage storage;
-  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-  BackUp(ar, {{"old", Noise(1'500'000)}});
-  ASSERT_EQ(ar.Close(), 0);
-  const std::string laid = storage.Path(add_index(ar.name, 2)), his = storage.Path("his");
-  WriteFile(laid, "");
-  ASSERT_EQ(chown(laid.c_str(), 1001, 1001), 0);
-  std::filesystem::create_hard_link(laid, his);
-  ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), 0);
-  BackUp(ar, {{"new", Noise(1'500'000, 1)}});
-  EXPECT_EQ(ar.Close(), 0);
-  EXPECT_GT(std::filesystem::file_size(laid), 0U);
-  EXPECT_EQ(std::filesystem::file_size(his), 0U);
-}
-
-// In the place to which a link for a volume leads.
-void ExpectAnotherFileStaysAsItIs(TestArchive& ar, const TestStorage& storage,
-                                  const std::string& place) {
-  const std::string other(2'000'000, 'x');
-  WriteFile(place, other);
-  if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
-    archive_slice_rm(ar, 1, nullptr);
-    archive_punch_holes(ar);
-    ar.Abandon();
-  }
-  EXPECT_TRUE(TestSupport::ReadFile(place) == other);
-}
-
-// The user could have put a link of root's there that leads to another file of root's.
-CO_TEST(ArchiveStrangers, RootMovesAVolumeOfItsOwnOutOfAUsersFolder) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a folder of another user";
-  const TestStorage storage;
-  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-  const Contents contents = {{"file", Noise(3'000'000)}};
-  BackUp(ar, contents);
-  ASSERT_EQ(ar.Close(), 0);
-  const std::string volume = storage.Path(add_index(ar.name, 1)), moved = storage.Path("moved");
-  std::filesystem::rename(volume, moved);
-  std::filesystem::create_symlink("moved", volume);
-  ASSERT_EQ(chown(storage.Path("").c_str(), 1001, 1001), 0);
-  for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND, AR_MODE_REWRITE}) {
-    ar.Reopen(mode);
-    EXPECT_TRUE(Shown(ar, 1) == contents);
-  }
-  BackUp(ar, {{"new", Noise(500'000, 1)}});
-  ASSERT_EQ(ar.Close(), 0);
-  ExpectAnotherFileStaysAsItIs(ar, storage, moved);
-}
+constexpr uid_t kAlice = 1001, kBob = 1002;
 
 // Becomes a member of a group, until this goes.
 class GroupMember {
@@ -294,6 +37,241 @@ class GroupMember {
     EXPECT_EQ(setgroups(0, nullptr), 0);
   }
 };
+
+void Give(const std::string& path, uid_t user, gid_t group, mode_t mode) {
+  ASSERT_EQ(lchown(path.c_str(), user, group), 0) << path;
+  ASSERT_TRUE(std::filesystem::is_symlink(path) || chmod(path.c_str(), mode) == 0) << path;
+}
+
+// Does something as root, or as another user.
+void As(uid_t user, const std::function<void()>& act) {
+  SCOPED_TRACE(user);
+  const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
+  EmptyPageCache();
+  act();
+}
+
+// A night, and a look at what it has stored.
+void BackUpAndRestore(TestArchive& ar, ar_io_dir* dir) {
+  static uint64_t nights = 0;
+  const Contents contents = {{"file", Noise(1'500'000, ++nights)}};
+  ASSERT_EQ(ar.Open(dir, kCreate), 0) << ar.error.path << ": " << ar.error.message;
+  BackUp(ar, contents);
+  ASSERT_EQ(ar.Close(), 0);
+  ar.Reopen(AR_MODE_READONLY);
+  EXPECT_TRUE(Shown(ar) == contents);
+  ar.Reopen(AR_MODE_REWRITE);
+  EXPECT_EQ(Validate(ar), 0);
+  ar_slice_list list;
+  if (ar_slice_list_start(ar, &list) > 0 && archive_get_slice_cnt(ar) > 2) {
+    EXPECT_EQ(archive_slice_rm(ar, list.slice.id, nullptr), 0);
+  }
+  ar_slice_list_release(&list);
+  ASSERT_EQ(ar.Close(), 0);
+}
+
+CO_TEST(ArchiveStrangers, TheFolderDecidesWhichFilesAndLinksRootTakes) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of other users";
+  const TestStorage storage;
+  TestArchive ar(storage, kCreate);
+  BackUp(ar, {{"file", "somebody's"}});
+  ASSERT_EQ(ar.Close(), 0);
+  const std::string path = storage.Path(ar.name), target = storage.Path("target");
+  std::filesystem::rename(path, target);
+
+  constexpr uid_t kNoLink = -1;
+  constexpr int kRefused = AR_ERR_ACCESS;
+  const struct {
+    uid_t folder;
+    mode_t mode;
+    uid_t link, file;
+    int reading, writing;
+  } cases[] = {
+      {0, 0755, 0, 0, 0, 0},
+      {0, 0755, kAlice, 0, 0, 0},
+      {kAlice, 0755, kNoLink, kBob, 0, 0},
+      {kAlice, 0755, 0, 0, 0, 0},
+      {kAlice, 0755, kAlice, kAlice, 0, 0},
+      {kAlice, 0755, kAlice, 0, kRefused, kRefused},
+      {kAlice, 0755, kAlice, kBob, kRefused, kRefused},
+      {0, 0777, kNoLink, kAlice, 0, 0},
+      {0, 0777, kAlice, 0, kRefused, kRefused},
+      {0, 01777, 0, 0, 0, 0},
+      {0, 01777, kNoLink, kAlice, 0, kRefused},
+      {0, 01777, kAlice, kAlice, 0, kRefused},
+      {kAlice, 01777, kNoLink, kAlice, 0, 0},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    std::filesystem::remove(path);
+    if (each.link == kNoLink) {
+      std::filesystem::create_hard_link(target, path);
+    } else {
+      std::filesystem::create_symlink("target", path);
+      Give(path, each.link, 0, 0);
+    }
+    Give(target, each.file, 0, 0600);
+    Give(storage.Path(""), each.folder, 0, each.mode);
+    for (const uint32_t mode : {AR_MODE_READONLY, AR_MODE_APPEND}) {
+      const int expected = mode == AR_MODE_READONLY ? each.reading : each.writing;
+      ASSERT_EQ(ar.Open(storage, mode), expected) << mode;
+      if (expected == 0) {
+        ASSERT_EQ(ar.Close(), 0);
+      } else {
+        EXPECT_EQ(ar.error.path, path);
+      }
+    }
+  }
+}
+
+// The administrator does it with `sudo`, since the disk is full: the link is root's, the volume a
+// member's.
+CO_TEST(ArchiveStrangers, AVolumeOfAGroupsArchiveMovesToAnotherDisk) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs other users";
+  const TestStorage storage;
+  const TempDir disk;
+  Give(storage.Path(""), 0, GroupMember::kGroup, 02775);
+  Give(disk.Path(), 0, 0, 0755);
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  As(kAlice, [&] { BackUpAndRestore(ar, storage); });
+  for (const auto& [name, bytes] : storage.Files()) {
+    Give(storage.Path(name), kAlice, GroupMember::kGroup, 0660);
+  }
+  const std::string volume = add_index(ar.name, 1);
+  std::filesystem::copy_file(storage.Path(volume), disk / volume);
+  Give(disk / volume, kBob, GroupMember::kGroup, 0660);
+  std::filesystem::remove(storage.Path(volume));
+  std::filesystem::create_symlink(disk / volume, storage.Path(volume));
+  for (const uid_t user : {uid_t{0}, kBob, kAlice, uid_t{0}}) {
+    As(user, [&] { BackUpAndRestore(ar, storage); });
+  }
+}
+
+// All its files seem to be root's, as on a disk from another system.
+CO_TEST(ArchiveStrangers, AUsersOwnLinkLeadsToADiskThatKnowsNoOwners) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  const TestStorage storage;
+  const TempDir disk;
+  Give(storage.Path(""), kAlice, kAlice, 0775);
+  Give(disk.Path(), 0, 0, 0777);
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  As(kAlice, [&] { BackUpAndRestore(ar, storage); });
+  const std::string volume = add_index(ar.name, 1);
+  std::filesystem::copy_file(storage.Path(volume), disk / volume);
+  Give(disk / volume, 0, 0, 0777);
+  std::filesystem::remove(storage.Path(volume));
+  As(kAlice, [&] {
+    std::filesystem::create_symlink(disk / volume, storage.Path(volume));
+    BackUpAndRestore(ar, storage);
+  });
+}
+
+CO_TEST(ArchiveStrangers, AUserAndRootWriteInTurnWhereEverybodyMayChangeTheFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  const TestStorage storage;
+  Give(storage.Path(""), 0, 0, 0777);
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  for (const uid_t user : {kAlice, uid_t{0}, kAlice, uid_t{0}, kAlice}) {
+    As(user, [&] { BackUpAndRestore(ar, storage); });
+  }
+}
+
+CO_TEST(ArchiveStrangers, RootPreparesALinkForTheNextVolumeInAUsersFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  for (const uid_t writer : {uid_t{0}, kAlice}) {
+    const TestStorage storage;
+    const TempDir disk;
+    Give(storage.Path(""), kAlice, kAlice, 0755);
+    Give(disk.Path(), 0, 0, 0777);
+    TestArchive ar;
+    ar.configure = SplitAt(1 << 20);
+    std::filesystem::create_symlink(disk / "next", storage.Path(add_index(ar.name, 1)));
+    As(writer, [&] { BackUpAndRestore(ar, storage); });
+    EXPECT_GT(std::filesystem::file_size(disk / "next"), 0U);
+  }
+}
+
+// Where others may change the folder, a look at its beginning shows whether it still is a volume.
+CO_TEST(ArchiveStrangers, ARemovalReadsNoWholeVolume) {
+  uint64_t bytes_read[2] = {};
+  size_t volumes = 0;
+  for (const bool is_shared : {false, true}) {
+    const TestStorage storage;
+    FaultyDir watched(storage);
+    TestArchive ar(watched.get(), kCreate, SplitAt(1 << 20));
+    for (int slice = 0; slice < 3; ++slice) BackUp(ar, {{"file", Noise(4'000'000, slice)}});
+    ASSERT_EQ(ar.Close(), 0);
+    volumes = storage.Files().size();
+    ASSERT_EQ(chmod(storage.Path("").c_str(), is_shared ? 0775 : 0755), 0);
+    watched.calls.clear();
+    ar.Reopen(AR_MODE_REWRITE);
+    EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    EXPECT_EQ(archive_punch_holes(ar), 0);
+    ASSERT_EQ(ar.Close(), 0);
+    for (const FaultyDir::Call& call : watched.calls) {
+      if (call.op == "read") bytes_read[is_shared] += call.length;
+    }
+  }
+  EXPECT_LE(bytes_read[true], bytes_read[false] + volumes * (64 << 10));
+}
+
+// Another user may have the file open that he has laid, or keep another name of it.
+CO_TEST(ArchiveStrangers, AnEmptyFileThatAnotherUserHasLaidGetsNothing) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  const TestStorage storage;
+  const std::string his = storage.Path("his");
+  Give(storage.Path(""), 0, GroupMember::kGroup, 02775);
+  TestArchive ar;
+  ar.configure = SplitAt(1 << 20);
+  for (int night = 0; night < 3; ++night) {
+    const std::string next = storage.Path(add_index(ar.name, storage.Files().size() - night));
+    const std::string kept = his + std::to_string(night);
+    WriteFile(next, "");
+    Give(next, kAlice, 0, 0666);
+    std::filesystem::create_hard_link(next, kept);
+    BackUpAndRestore(ar, storage);
+    EXPECT_GT(std::filesystem::file_size(next), 0U);
+    EXPECT_EQ(std::filesystem::file_size(kept), 0U);
+  }
+}
+
+// As free space, it would be written into.
+CO_TEST(ArchiveStrangers, WhatTakesTheNameOfAVolumeStaysAsItIs) {
+  const struct {
+    bool by_link;
+    std::string bytes;
+  } cases[] = {
+      {true, std::string(2'000'000, 'x')}, {false, std::string(2'000'000, 'x')}, {false, ""}};
+  for (const auto& [by_link, bytes] : cases) {
+    SCOPED_TRACE(std::to_string(by_link) + ' ' + std::to_string(bytes.size()));
+    const TestStorage storage;
+    ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
+    TestArchive ar(storage, AR_MODE_REWRITE | AR_OPEN_CREATE, SplitAt(1 << 20));
+    BackUp(ar, {{"file", Noise(3'000'000)}});
+    BackUp(ar, {{"next", Noise(500'000, 1)}});
+    ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+    ASSERT_EQ(ar.Close(), 0);
+    const std::string volume = storage.Path(add_index(ar.name, 1)), other = storage.Path("other");
+    WriteFile(other, bytes);
+    std::filesystem::remove(volume);
+    if (by_link) {
+      std::filesystem::create_symlink("other", volume);
+    } else {
+      std::filesystem::create_hard_link(other, volume);
+    }
+    EmptyPageCache();
+    if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
+      archive_slice_create(ar, AR_SLICE_FULL);
+      Put(ar, "new", Noise(2'000'000, 2));
+      EXPECT_EQ(archive_commit(ar), AR_ERR_CHANGED);
+      ar.Abandon();
+    }
+    EXPECT_TRUE(TestSupport::ReadFile(other) == bytes);
+  }
+}
 
 // By its mode, or by an access list where each of them has a group of his own.
 CO_TEST(ArchiveStrangers, TheUsersOfAGroupWriteAnArchiveInTurn) {
@@ -349,14 +327,6 @@ CO_TEST(ArchiveStrangers, TheUsersOfAGroupWriteAnArchiveInTurn) {
       ar.Abandon();
       watched.judge = {};
     }
-    {
-      // It might as well be a copy that has just begun.
-      const GroupMember first(1001);
-      EXPECT_EQ(ar.Open(watched.get(), AR_MODE_APPEND), AR_ERR_ACCESS);
-      EXPECT_EQ(ar.error.path, storage.Path(next));
-    }
-    std::filesystem::last_write_time(
-        storage.Path(next), std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
     for (const uid_t user : {1001, 0, 1002}) {
       SCOPED_TRACE(user);
       const auto member = user != 0 ? std::make_unique<GroupMember>(user) : nullptr;
@@ -373,89 +343,6 @@ CO_TEST(ArchiveStrangers, TheUsersOfAGroupWriteAnArchiveInTurn) {
       EXPECT_TRUE(by_list || status.st_gid == GroupMember::kGroup) << name;
     }
   }
-}
-
-// Whoever shares an archive may move its volumes to another disk, but a link to any other file
-// leads nobody there.
-CO_TEST(ArchiveStrangers, AMovedVolumeLeadsNoUserToAnotherFileOfHis) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs two users";
-  const TestStorage storage;
-  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-  const Contents contents = {{"file", Noise(3'000'000)}};
-  BackUp(ar, contents);
-  ASSERT_EQ(ar.Close(), 0);
-  const std::string volume = storage.Path(add_index(ar.name, 1)), moved = storage.Path("moved");
-  std::filesystem::rename(volume, moved);
-  for (const auto& [name, bytes] : storage.Files()) {
-    ASSERT_EQ(chown(storage.Path(name).c_str(), 1001, 1001), 0);
-  }
-  std::filesystem::create_symlink("moved", volume);
-  ASSERT_EQ(lchown(volume.c_str(), 1002, 1002), 0);
-  ASSERT_EQ(chown(storage.Path("").c_str(), 0, GroupMember::kGroup), 0);
-  ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
-
-  const GroupMember owner(1001);
-  ASSERT_EQ(ar.Open(storage, AR_MODE_REWRITE), 0);
-  EXPECT_TRUE(Shown(ar) == contents);
-  BackUp(ar, {{"new", Noise(500'000, 1)}});
-  ASSERT_EQ(ar.Close(), 0);
-  ExpectAnotherFileStaysAsItIs(ar, storage, moved);
-}
-
-std::string AnothersVolume() {
-  const TestStorage storage;
-  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
-  for (int slice = 0; slice < 8; ++slice) BackUp(ar, {{"another", Noise(300'000, slice)}});
-  EXPECT_EQ(ar.Close(), 0);
-  return TestSupport::ReadFile(storage.Path(add_index(ar.name, 1)));
-}
-
-// Whoever shares a folder with root can move a link of root's there, or link a file that he may
-// read.
-CO_TEST(ArchiveStrangers, RootWritesNoOtherFileInAFolderThatAGroupShares) {
-  if (geteuid() != 0) GTEST_SKIP() << "needs a folder that others may write";
-  const struct {
-    bool by_link;
-    std::string bytes;
-  } cases[] = {{true, std::string(2'000'000, 'x')},
-               {false, std::string(2'000'000, 'x')},
-               {false, ""},
-               {false, AnothersVolume()}};
-  for (const auto& [by_link, bytes] : cases) {
-    SCOPED_TRACE(std::to_string(by_link) + ' ' + std::to_string(bytes.size()));
-    const TestStorage storage;
-    ASSERT_EQ(chown(storage.Path("").c_str(), 0, GroupMember::kGroup), 0);
-    ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
-    TestArchive ar(storage, AR_MODE_REWRITE | AR_OPEN_CREATE, SplitAt(1 << 20));
-    BackUp(ar, {{"file", Noise(3'000'000)}});
-    BackUp(ar, {{"next", Noise(500'000, 1)}});
-    ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
-    ASSERT_EQ(ar.Close(), 0);
-    const std::string volume = storage.Path(add_index(ar.name, 1)), other = storage.Path("other");
-    WriteFile(other, bytes);
-    std::filesystem::remove(volume);
-    if (by_link) {
-      std::filesystem::create_symlink("other", volume);
-    } else {
-      std::filesystem::create_hard_link(other, volume);
-    }
-    EmptyPageCache();
-    if (ar.Open(storage, AR_MODE_REWRITE) == 0) {
-      archive_slice_create(ar, AR_SLICE_FULL);
-      Put(ar, "new", Noise(2'000'000, 2));
-      EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
-      ar.Abandon();
-    }
-    EXPECT_TRUE(TestSupport::ReadFile(other) == bytes);
-  }
-
-  // Nor does it make one, wherever the link leads.
-  const TestStorage storage;
-  ASSERT_EQ(chmod(storage.Path("").c_str(), 0770), 0);
-  std::filesystem::create_symlink("made", storage.Path(TestArchive::kName));
-  TestArchive ar;
-  EXPECT_EQ(ar.Open(storage, kCreate), AR_ERR_ACCESS);
-  EXPECT_FALSE(std::filesystem::exists(storage.Path("made")));
 }
 
 // Another archive has the name for a moment, just as the first volume is opened.

@@ -22,70 +22,63 @@ using page_ranges = std::vector<ar_page_range>;
 // No record of the unused-space map is longer.
 constexpr uint64_t kMaxStep = (1 << 30) - 1;
 
-// The runs of pages that nobody has reserved and that were freed before the commit `before`, with
-// the deallocated ones if asked.
-int find_idle_runs(archive* ar, uint64_t before, bool with_deallocated, page_ranges* runs) {
-  lsm_umap_iter iter(ar->maps->unused);
-  int found = lsm_umap_lookup_ge(&iter, 0);
-  for (; found > 0; found = lsm_umap_lookup_next(&iter)) {
-    const umap_ext& piece = iter.piece;
-    if (piece.deallocated ? !with_deallocated : piece.commit_seq >= before) continue;
-    for (const ar_page_range& part : ar->space->unreserved({piece.offset, piece.end()})) {
-      if (!runs->empty() && runs->back().end == part.start) {
-        runs->back().end = part.end;
-      } else {
-        runs->push_back(part);
-      }
-    }
-  }
-  return found;
-}
-
 bool is_too_short(const archive* ar, ar_page_range run) {
   return run.pages() * AR_PAGE_SIZE < ar->settings->punch.min_hole_size;
 }
 
-// Leaves of the freed runs what lies in objects that hold nothing but idle pages, cut at their
-// borders.
-int keep_whole_objects(archive* ar, uint64_t before, page_ranges* freed) {
-  page_ranges idle;
-  if (const int result = find_idle_runs(ar, before, true, &idle); result < 0) return result;
-  const uint64_t object_pages = ar->io->split_size / AR_PAGE_SIZE;
-  page_ranges parts;
-  auto around = idle.begin();
-  for (const ar_page_range& run : *freed) {
-    while (around->end < run.end) ++around;
-    const uint64_t first = (around->start + object_pages - 1) / object_pages * object_pages;
-    const uint64_t end = around->end / object_pages * object_pages;
-    if (first >= end || is_too_short(ar, {first, end})) continue;
-    for (uint64_t page = std::max(run.start, first); page < std::min(run.end, end);) {
-      parts.push_back({page, std::min(run.end, (page / object_pages + 1) * object_pages)});
-      page = parts.back().end;
+// Neighbouring pages that hold nothing. On object storage deallocated ones are among them.
+struct idle_run {
+  ar_page_range all;
+  page_ranges freed;
+};
+
+// Adds what the storage can take back of the run; of objects, only whole ones can go.
+void add_holes(const archive* ar, const idle_run& run, page_ranges* holes) {
+  const ar_io* io = ar->io.get();
+  if (run.freed.empty()) return;
+  if (!ar_io_is_object_storage(io)) {
+    if (!is_too_short(ar, run.all)) holes->push_back(run.all);
+    return;
+  }
+  const uint64_t object_pages = io->split_size / AR_PAGE_SIZE;
+  const uint64_t first = (run.all.start + object_pages - 1) / object_pages * object_pages;
+  const uint64_t end = run.all.end / object_pages * object_pages;
+  if (first >= end || is_too_short(ar, {first, end})) return;
+  for (const ar_page_range& part : run.freed) {
+    for (uint64_t page = std::max(part.start, first); page < std::min(part.end, end);) {
+      holes->push_back({page, std::min(part.end, (page / object_pages + 1) * object_pages)});
+      page = holes->back().end;
     }
   }
-  *freed = std::move(parts);
-  return 0;
 }
 
-// What the storage can take back. The caller holds the allocator's mutex.
-int find_holes(archive* ar, uint64_t before, page_ranges* runs) {
-  if (const int result = find_idle_runs(ar, before, false, runs); result < 0) return result;
-  if (ar_io_is_object_storage(ar->io.get())) return keep_whole_objects(ar, before, runs);
-  std::erase_if(*runs, [&](ar_page_range run) { return is_too_short(ar, run); });
-  return 0;
-}
-
-int enter_as_deallocated(archive* ar, std::span<const ar_page_range> runs) {
-  for (const ar_page_range& run : runs) {
-    for (uint64_t page = run.start; page < run.end; page += kMaxStep) {
-      const int result = ar->space->deallocate({page, std::min(run.end, page + kMaxStep)});
-      if (result < 0) return result;
+// The next holes from `page` on that nobody has reserved and that were freed before the commit
+// `before`, about one batch of them. `page` moves behind them. The caller holds the allocator's
+// mutex.
+int find_holes(archive* ar, uint64_t before, uint64_t* page, page_ranges* holes) {
+  const bool objects = ar_io_is_object_storage(ar->io.get());
+  lsm_umap_iter iter(ar->maps->unused);
+  idle_run run;
+  int found = lsm_umap_lookup_ge(&iter, *page);
+  for (; found > 0; found = lsm_umap_lookup_next(&iter)) {
+    const umap_ext& piece = iter.piece;
+    if (piece.deallocated ? !objects : piece.commit_seq >= before) continue;
+    for (const ar_page_range& part : ar->space->unreserved({piece.offset, piece.end()})) {
+      if (part.start != run.all.end) {
+        add_holes(ar, std::exchange(run, {.all = {part.start, part.start}}), holes);
+        *page = part.start;
+        if (holes->size() >= ar_hole_batch::kMaxHoles) return 1;
+      }
+      run.all.end = part.end;
+      if (!piece.deallocated) run.freed.push_back(part);
     }
   }
-  return 0;
+  add_holes(ar, run, holes);
+  *page = UINT64_MAX;
+  return found;
 }
 
-int punch_batch(archive* ar, std::span<const ar_page_range> runs) {
+int punch_holes(archive* ar, std::span<const ar_page_range> runs) {
   ar_hole_batch holes(*ar->io);
   for (const ar_page_range& run : runs) {
     const int result = holes.add(run.start * AR_PAGE_SIZE, run.pages() * AR_PAGE_SIZE);
@@ -113,26 +106,48 @@ int delete_objects(archive* ar, std::span<const ar_page_range> runs) {
   return result < 0 ? ar_kiv_error(-result) : 0;
 }
 
+// Takes the next holes out of everybody's reach.
+int withhold_next(archive* ar, uint64_t* page, page_ranges* holes) {
+  const std::lock_guard allocator(ar->space->mutex);
+  const int found = find_holes(ar, lsm_umap_reuse_seq(ar->maps->unused), page, holes);
+  if (found < 0) return found;
+  for (const ar_page_range& hole : *holes) ar->space->withhold(hole);
+  return 0;
+}
+
+// Enters them as deallocated if the storage's `result` is 0.
+int settle(archive* ar, const page_ranges& holes, int result) {
+  const ar_transaction transaction(ar);
+  const std::lock_guard allocator(ar->space->mutex);
+  for (const ar_page_range& hole : holes) {
+    ar->space->end_withholding(hole);
+    for (uint64_t page = hole.start; page < hole.end && result == 0; page += kMaxStep) {
+      result = ar->space->deallocate({page, std::min(hole.end, page + kMaxStep)});
+    }
+  }
+  return result;
+}
+
 }  // namespace
 
 int ar_has_idle_space(archive* ar) {
   const std::lock_guard allocator(ar->space->mutex);
-  page_ranges runs;
-  const int result = find_holes(ar, ar->position->commit_seq, &runs);
-  return result < 0 ? result : !runs.empty();
+  uint64_t page = 0;
+  page_ranges holes;
+  const int found = find_holes(ar, ar->position->commit_seq, &page, &holes);
+  return found < 0 ? found : !holes.empty();
 }
 
 int ar_release_idle_space(archive* ar) {
-  const std::lock_guard allocator(ar->space->mutex);
   const bool objects = ar_io_is_object_storage(ar->io.get());
-  page_ranges runs;
-  int result = find_holes(ar, lsm_umap_reuse_seq(ar->maps->unused), &runs);
-  for (std::span<const ar_page_range> rest = runs; result == 0 && !rest.empty();) {
-    const auto batch = rest.first(std::min(rest.size(), ar_hole_batch::kMaxHoles));
-    rest = rest.subspan(batch.size());
-    result = archive_get_write_error(ar);
-    if (result == 0) result = objects ? delete_objects(ar, batch) : punch_batch(ar, batch);
-    if (result == 0) result = enter_as_deallocated(ar, batch);
+  for (uint64_t page = 0;;) {
+    const bool is_first = page == 0;
+    page_ranges holes;
+    int result = archive_get_write_error(ar);
+    if (result == 0) result = withhold_next(ar, &page, &holes);
+    if (result != 0) return result;
+    if (holes.empty()) return !is_first;
+    result = settle(ar, holes, objects ? delete_objects(ar, holes) : punch_holes(ar, holes));
+    if (result != 0) return result;
   }
-  return result < 0 ? result : !runs.empty();
 }

@@ -13,5 +13,6 @@ int ar_has_idle_space(archive* ar);
 
 // Gives back what has been released, and enters it as deallocated: 0 if there was nothing. The next
 // commit stores that, but the header is not marked as dirty. A failure of the storage is no write
-// error: all that the archive needs is still there. The caller is in a transaction.
+// error: all that the archive needs is still there. It may take minutes, while others go on writing
+// and committing, so the caller is in no transaction.
 int ar_release_idle_space(archive* ar);

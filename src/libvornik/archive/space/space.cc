@@ -261,6 +261,12 @@ int ar_space::reuse(ar_page_range range, bool deallocated) {
   return transactions_.record(take_unused({range, deallocated}));
 }
 
+void ar_space::withhold(ar_page_range range) {
+  KIV_ASSERT(mutex.locked);
+  cache_drop(range);
+  reserved_.emplace(range.end, ar_run{range});
+}
+
 int ar_space::deallocate(ar_page_range range) {
   KIV_ASSERT(mutex.locked);
   cache_drop(range);

@@ -63,6 +63,11 @@ class ar_space {
   // a running merge has written them. True while the caller has `mutex`.
   std::vector<ar_page_range> unreserved(ar_page_range range) const;
 
+  // Keep unused pages out of everybody's reach while the storage takes them back. The caller holds
+  // `mutex`.
+  void withhold(ar_page_range range);
+  void end_withholding(ar_page_range range) { reserved_.erase(range.end); }
+
   // For freed pages, fewer than 2^30, that take no storage any more. The caller holds `mutex`.
   int deallocate(ar_page_range range);
 

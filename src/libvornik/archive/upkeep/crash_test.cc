@@ -19,6 +19,7 @@
 #include "libvornik/engine/io.h"
 #include "libvornik/inspect.h"
 #include "libvornik/testing/content.h"
+#include "libvornik/testing/faulty_dir.h"
 #include "libvornik/testing/volatile_disk.h"
 #include "tests/object_store/object_store.h"
 #include "tests/support/command.h"
@@ -80,7 +81,7 @@ class Witness {
     // The writer is about to build on it, so from here on it must last.
     if (result == 0 && !ar->io->delete_on_close) Hear(found, true);
     for (; steps != 0 && result == 0; --steps) result = writer.Step();
-    if (result == 0) return ar.Close();
+    if (result == 0 || result == AR_ERR_NO_SPACE) return ar.Close();
     ar.Abandon();
     return result;
   }
@@ -216,6 +217,47 @@ CO_TEST(ArchiveCrash, PowerCutsInAnEncryptedArchive) {
     Witness witness(source, BusyWriter::kUpkeep, 256 << 10);
     witness.encrypts = true;
     ASSERT_TRUE(SurvivesCuts(disk, witness, kBothModes, seed, 10));
+  }
+}
+
+// As a host does after a failed sync: it shows what was written until the power fails, and the next
+// sync succeeds. False if there was nothing.
+bool ForgetUnsynced(VolatileDisk& disk) {
+  bool any = false;
+  for (auto& [id, file] : disk.state.files) {
+    any |= std::erase_if(file.unsynced, [](const VolatileDisk::Change& change) {
+             return change.what == VolatileDisk::Change::kWrite;
+           }) != 0;
+  }
+  return any;
+}
+
+// A close then gives back all that the last commit does not need, and which one that is may be in
+// doubt: the host may have shown a commit page that it could not write.
+CO_TEST(ArchiveCrash, PowerCutsOnAFullDisk) {
+  const ExportSource source;
+  for (uint64_t seed = FirstSeed(); seed < FirstSeed() + 4 * Rounds(); ++seed) {
+    std::mt19937_64 random(seed);
+    VolatileDisk disk(VolatileDisk::kLocal, seed);
+    FaultyDir full(disk.dir());
+    Witness witness(source, BusyWriter::kUpkeep, 0);
+    for (int life = 0; life < 20; ++life) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", life " << life);
+      const CapturedLog log;
+      int64_t room = life == 0 ? INT64_MAX : random() % 80;
+      full.judge = [&](const FaultyDir::Call& call) -> FaultyDir::Fate {
+        if (call.op == "punch" || call.op == "trunc") room = 30;
+        if ((call.op != "write" && call.op != "sync") || --room > 0) return {};
+        if (room == 0) disk.DieAfter(static_cast<int>(random() % 60));
+        if (call.op == "sync" && !ForgetUnsynced(disk)) return {};
+        return {.error = KIV_ERR_NO_SPACE};
+      };
+      witness.Live(full.get(), AR_MODE_APPEND, random(), 6, [&] { return room <= 0; });
+      full.judge = nullptr;
+      disk.CutPower();
+      for (auto& [id, file] : disk.state.files) file.seen = file.durable;
+      ASSERT_TRUE(WithEndOf(log, witness.IsWhole(disk.dir())));
+    }
   }
 }
 

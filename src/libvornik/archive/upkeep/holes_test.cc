@@ -168,6 +168,29 @@ CO_TEST(Holes, AFullDiskCanBeEmptied) {
   EXPECT_EQ(Validate(ar), 0);
 }
 
+// There may be hundreds of thousands, and a disk may take milliseconds for each.
+CO_TEST(Holes, WritersGoOnWhileTheyArePunched) {
+  const TestStorage storage;
+  FaultyDir slow(storage);
+  const TestArchive ar(slow.get());
+  RewriteOneItem(ar, 2, kMiB);
+  ASSERT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  ASSERT_EQ(archive_slice_create(ar, AR_SLICE_INCREMENTAL), 0);
+  slow.Nth("punch", 1, {.held = true});
+  const kiv_co_ref punching = spawn([&] { EXPECT_EQ(archive_punch_holes(ar), 0); });
+  while (!slow.Holds()) kiv_co_schedule();
+  const kiv_co_ref writing = spawn([&] {
+    EXPECT_EQ(Put(ar, "more", Noise(kMiB, 3)), 0);
+    EXPECT_EQ(archive_commit(ar), 0);
+  });
+  for (int waits = 0; waits < 1000 && !kiv_co_is_done(writing); ++waits) kiv_co_sleep(10);
+  EXPECT_TRUE(kiv_co_is_done(writing));
+  slow.Release();
+  kiv_co_join(punching);
+  EXPECT_GT(UsageOf(ar).deallocated, kMiB);
+  EXPECT_EQ(Validate(ar), 0);
+}
+
 // On a share, holes have at least 1 MiB.
 CO_TEST(Holes, ARemovalWithoutALongEnoughHoleWritesNoMoreThanItsOwnCommit) {
   const TestStorage storage;

@@ -347,6 +347,34 @@ CO_TEST(SliceRemoval, TakesNoLongerForALinkAmongMany) {
   EXPECT_LT(RemoveLinks(20'000), 100 * RemoveLinks(500));
 }
 
+// Gives the processor time of removing a log of so many short extents that the next slice has
+// emptied, and a later one has begun anew.
+double RemoveEmptiedLog(int extents) {
+  ArchiveWithSlice ar;
+  for (const int lines : {extents, 0, extents}) {
+    EXPECT_EQ(Put(ar, "log", ""), 0);
+    {
+      const OpenItem log(ar, "log");
+      const OpenStream stream(log, OpenStream::kWrite);
+      for (int i = 0; i < lines; ++i) {
+        EXPECT_EQ(stream.Write(16 * i, "one line"), 0);
+        EXPECT_EQ(archive_stream_flush(stream), 0);
+      }
+    }
+    if (archive_get_slice_cnt(ar) < 3) NextSlice(ar);
+  }
+  EXPECT_EQ(archive_slice_finish(ar), 0);
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(archive_slice_rm(ar, 1, nullptr), 0);
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+CO_TEST(SliceRemoval, TakesNoLongerForALogThatWasEmptied) {
+  const double few = RemoveEmptiedLog(500);
+  const double many = RemoveEmptiedLog(8000);
+  EXPECT_LT(many, 60 * few);
+}
+
 // By hand, on a quiet machine: --gtest_also_run_disabled_tests.
 CO_TEST(SliceRemoval, DISABLED_TakesLinearTime) {
   const double once = RemoveSliceOf(100'000);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <deque>
+#include <set>
+#include <tuple>
 #include <vector>
 
 #include "libvornik/archive/items/extents.h"
@@ -84,22 +86,61 @@ std::vector<stream_version> versions_of(const ar_stream_info& stream,
   return having;
 }
 
-// 1 if a version that is later than `versions[next]`, and longer, reads the extent beyond that
-// one's size. Each of them hides what the ones before it hide, and so is only asked about further
-// bytes. None is asked that ends before the extent: there may be hundreds, of a log that grows
-// again.
-int is_read_later(archive* ar, std::span<const stream_version> versions, std::size_t next,
-                  const dmap_ext& extent) {
-  uint64_t looked_up_to = std::max(versions[next].size, extent.offset);
-  while (next-- > 0 && looked_up_to < extent.end()) {
-    const auto [slice_id, size] = versions[next];
-    if (size <= looked_up_to) continue;
-    const int shown = ar_shows_extent(ar, slice_id, extent, looked_up_to, size);
-    if (shown != 0) return shown;
-    looked_up_to = size;
+// Tells what later versions of a stream read beyond the size of one that was shorter. Each byte is
+// up to the first that is long enough: what that hides, it hides from all after it. So one walk
+// answers for extents that ascend, counted from the size on.
+class later_readers {
+ public:
+  // `later` are those after the shorter one, the newest first.
+  later_readers(lsm* data_map, uint64_t data_id, std::span<const stream_version> later,
+                uint64_t size)
+      : data_map_(data_map), data_id_(data_id), later_(later), from_(size), position_(size) {}
+
+  // 1, 0 or an error.
+  int read(const dmap_ext& extent) {
+    from_ = std::max(from_, extent.offset);
+    while (!shown_.empty() && shown_.begin()->end() <= from_) shown_.erase(shown_.begin());
+    while (position_ < extent.end()) {
+      if (const int result = pass_piece(); result < 0) return result;
+    }
+    return shown_.contains(extent);
   }
-  return 0;
-}
+
+ private:
+  struct by_offset {
+    bool operator()(const dmap_ext& a, const dmap_ext& b) const {
+      return std::tie(a.offset, a.slice_id, a.seq) < std::tie(b.offset, b.slice_id, b.seq);
+    }
+  };
+
+  int pass_piece() {
+    const bool goes_on = position_ < size_;
+    const int found = goes_on ? lsm_dmap_lookup_next(&view_) : start_next_version();
+    if (found < 0) return found;
+    if (found > 0 && view_.ext.end() > from_) shown_.insert(view_.ext);
+    position_ = found > 0 ? std::min(view_.offset + view_.length, size_) : size_;
+    return 0;
+  }
+
+  int start_next_version() {
+    while (!later_.empty() && later_.back().size <= position_)
+      later_ = later_.first(later_.size() - 1);
+    size_ = later_.empty() ? UINT64_MAX : later_.back().size;
+    if (later_.empty()) return 0;
+    lsm_dmap_iter_init(data_map_, &view_, data_id_, 0, later_.back().slice_id);
+    view_.range_end = size_;
+    return lsm_dmap_lookup(&view_, position_);
+  }
+
+  lsm* const data_map_;
+  const uint64_t data_id_;
+  std::span<const stream_version> later_;
+  uint64_t from_;      // No question goes back behind this.
+  uint64_t position_;  // What lies before it has been passed.
+  uint64_t size_ = 0;  // Of the version that the view shows.
+  lsm_dmap_iter view_;
+  std::set<dmap_ext, by_offset> shown_;
+};
 
 // The slices between two neighbouring versions of a stream are seen together or not at all, so
 // among them only the newest extent of each byte counts. A later version may be longer than the
@@ -115,13 +156,16 @@ int release_stream(archive* ar, const ar_stream_info& lost, uint32_t lost_slice_
   for (; slice_below(i) > lost_slice_id; ++i) {
     largest_size = std::max(largest_size, versions[i].size);
   }
-  int result =
-      i == 0 ? archive_item_rm_data(ar, lost.data_id, 0, slice_below(0) + 1, UINT32_MAX, totals)
-             : archive_item_rm_invisible_extents(ar, lost.data_id, versions[i - 1].size,
-                                                 slice_below(i) + 1, versions[i - 1].slice_id,
-                                                 totals, [&, next = i - 1](const dmap_ext& extent) {
-                                                   return is_read_later(ar, versions, next, extent);
-                                                 });
+  int result = 0;
+  if (i == 0) {
+    result = archive_item_rm_data(ar, lost.data_id, 0, slice_below(0) + 1, UINT32_MAX, totals);
+  } else {
+    const auto [next_slice_id, size] = versions[i - 1];
+    later_readers later(ar->maps->data, lost.data_id, std::span(versions).first(i - 1), size);
+    result = archive_item_rm_invisible_extents(
+        ar, lost.data_id, size, slice_below(i) + 1, next_slice_id, totals,
+        [&](const dmap_ext& extent) { return later.read(extent); });
+  }
   // If the lost version was the longest, it alone has read the ends of those beneath it.
   for (; result == 0 && i < versions.size(); ++i) {
     largest_size = std::max(largest_size, versions[i].size);

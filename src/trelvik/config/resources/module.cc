@@ -52,15 +52,6 @@ std::unique_ptr<ri_file> OpenFile(const std::string& path) {
   return files.Open(path, O_RDONLY, lock_mode::byte_ranges);
 }
 
-// A stranger's file is not even opened, as he could keep us waiting. But he may just have put it
-// there, so it counts what was opened.
-std::unique_ptr<ri_file> OpenUnlessStrangers(const std::string& path) {
-  if (Common::MayBeAStrangers(path)) return nullptr;
-  std::unique_ptr<ri_file> file = OpenFile(path);
-  const auto* opened = dynamic_cast<const posix_base_file*>(file.get());
-  return opened && Common::MayBeAStrangers(path, opened->Descriptor()) ? nullptr : std::move(file);
-}
-
 bool Usable(const FileHandle* file) { return file != nullptr && !file->HasError(); }
 
 }  // namespace
@@ -75,11 +66,18 @@ std::vector<std::string> ModuleLocations(const std::string& path) {
   return {beside, Platform::BundleResourcePath(DoGetExeFullPath(), name), path};
 }
 
+bool IsLaidForUs(const std::string& path, const struct stat& file) {
+  return Common::LiesOpenToAll(path) && Common::MayBeAStrangers(file);
+}
+
 ModulePtr OpenModule(const std::string& path) {
   if (path.empty()) return nullptr;
   for (const std::string& location : ModuleLocations(path)) {
-    std::unique_ptr<ri_file> file = OpenUnlessStrangers(location);
-    if (!file) continue;
+    std::unique_ptr<ri_file> file = OpenFile(location);
+    const auto* opened = dynamic_cast<const posix_base_file*>(file.get());
+    struct stat status;
+    if (!opened || fstat(opened->Descriptor(), &status) != 0) continue;
+    if (IsLaidForUs(location, status)) continue;
     std::unique_ptr<si_dir> archive = OpenZipFile(std::move(file));
     return ModulePtr(archive ? new ModuleHandle(std::move(archive), location) : nullptr);
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -35,8 +37,11 @@ using FilePtr = std::unique_ptr<FileHandle, Closer>;
 // bytes here, since a folder's name need not be UTF-8.
 std::vector<std::string> ModuleLocations(const std::string& path);
 
-// Opens the first of those files that can be opened and is no stranger's
-// (trelvik/core/host/strangers_file.h); null when there is none, or when that is no zip archive.
+// Whether another user may have laid the file at `path` for us, in a folder like /tmp.
+bool IsLaidForUs(const std::string& path, const struct stat& file);
+
+// Opens the first of those files that can be opened and was not laid for us; null when there is
+// none, or when that is no zip archive.
 ModulePtr OpenModule(const std::string& path);
 
 // The path of the file that was opened; empty for null.

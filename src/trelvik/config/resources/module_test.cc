@@ -42,7 +42,7 @@ TEST_F(ResourceModule, IsNamedAfterItsProgram) {
 }
 
 TEST_F(ResourceModule, NobodySlipsOneInWhileItIsOpened) {
-  std::filesystem::permissions(dir_.Path(), std::filesystem::perms::all);
+  chmod(dir_.Path().c_str(), 01777);
   const std::string theirs = dir_ / "theirs", wanted = dir_ / "tool.dat";
   WriteFile(theirs, PackModule({{"file", "evil"}}));
   chmod(theirs.c_str(), 0644);

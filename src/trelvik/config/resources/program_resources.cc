@@ -11,7 +11,6 @@
 #include "trelvik/core/debug/assertion.h"
 #include "trelvik/core/error_data.h"
 #include "trelvik/core/host/module_path.h"
-#include "trelvik/core/host/strangers_file.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/file/file.h"
 #include "trelvik/file/file_error.h"
@@ -67,7 +66,8 @@ ResourceApi::XmlHandle* OpenStringResources(ResourceApi::ModuleHandle* module) {
   std::fprintf(stderr, "The program's texts (%s) are missing or damaged. Looked for them in:\n",
                kMessageFileName);
   for (const std::string& path : ResourceApi::ModuleLocations(DoGetExeFullPath())) {
-    const bool strangers = Common::MayBeAStrangers(path);
+    struct stat file;
+    const bool strangers = stat(path.c_str(), &file) == 0 && ResourceApi::IsLaidForUs(path, file);
     std::fprintf(stderr, "  %s%s\n", path.c_str(),
                  strangers ? " (another user may have written it)" : "");
   }

@@ -129,34 +129,22 @@ TEST_F(InstalledProgram, ReadsAModuleThatSomebodyKeepsLocked) {
   close(reader);
 }
 
-TEST_F(InstalledProgram, PassesOverAStrangersModule) {
+TEST_F(InstalledProgram, PassesOverAModuleThatAnotherUserMayHaveLaidForIt) {
   Append(Module({{"cert_bundle.pem", "ours"}}));
-  WriteFile(beside_, Module({{"cert_bundle.pem", "theirs"}}));
-  EXPECT_THAT(Run("bundle").output, HasSubstr("=theirs\n"));
+  WriteFile(beside_, Module({{"cert_bundle.pem", "beside"}}));
+  const std::string folder = prefix_ + "/bin";
+  for (const mode_t mode : {01777, 0755}) {
+    ASSERT_EQ(chmod(folder.c_str(), mode), 0);
+    EXPECT_THAT(Run("bundle").output, HasSubstr("=beside\n")) << mode;
+  }
   if (chown(beside_.c_str(), 65533, -1) != 0) GTEST_SKIP() << "needs a second user";
+  EXPECT_THAT(Run("bundle").output, HasSubstr("=beside\n")) << "as in many containers";
+  ASSERT_EQ(chmod(folder.c_str(), 01777), 0);
   EXPECT_THAT(Run("bundle").output, HasSubstr("=ours\n"));
 
   fs::remove(program_);
   fs::copy_file(ProgramPath("resource_probe"), program_);
   EXPECT_THAT(Run("text").output, HasSubstr("probe.dat (another user may have written it)\n"));
-}
-
-// As in /tmp, where somebody may move a file of root's to where a module is looked for.
-TEST_F(InstalledProgram, PassesOverAModuleThatAStrangerCouldHaveBrought) {
-  Append(Module({{"cert_bundle.pem", "ours"}}));
-  WriteFile(shared_, Module({{"cert_bundle.pem", "theirs"}}));
-  const std::string folder = fs::path(shared_).parent_path();
-  ASSERT_EQ(chmod(folder.c_str(), 01777), 0);
-  EXPECT_THAT(Run("bundle").output, HasSubstr("=ours\n"));
-  ASSERT_EQ(chmod(folder.c_str(), 0755), 0);
-  EXPECT_THAT(Run("bundle").output, HasSubstr("=theirs\n"));
-  if (chown(folder.c_str(), 65533, -1) != 0) GTEST_SKIP() << "needs a second user";
-  EXPECT_THAT(Run("bundle").output, HasSubstr("=ours\n"));
-
-  // Its own counts wherever it lies.
-  ASSERT_EQ(chmod((prefix_ + "/bin").c_str(), 01777), 0);
-  WriteFile(beside_, Module({{"cert_bundle.pem", "beside"}}));
-  EXPECT_THAT(Run("bundle").output, HasSubstr("=beside\n"));
 }
 
 TEST_F(InstalledProgram, SaysWhereItLookedBeforeItGivesUp) {

@@ -7,7 +7,7 @@ namespace Logging {
 LoggingResult FileBackend::ApplyConfig(const char* channel) {
   file_.Close();
   if (Config.File.empty()) Config.File = std::string(channel) + ".log";
-  if (Config.Enabled) Open();
+  if (Config.Enabled) Open(MakePathName());
   return LOGGING_RC_NOERROR;
 }
 
@@ -16,7 +16,7 @@ void FileBackend::HandleEvent(LogEvent& event) {
   const std::time_t now = std::time(nullptr);
   const bool looks = std::exchange(last_look_, now) != now;
   if (looks) file_.CloseIfReplaced();
-  if (!file_.IsOpen() && !Open()) return;
+  if (!file_.IsOpen() && !Open(MakePathName())) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
   if (IsInherited() && !looks) return;
@@ -24,24 +24,25 @@ void FileBackend::HandleEvent(LogEvent& event) {
   IsInherited() ? RotateInherited() : Rotate();
 }
 
-bool FileBackend::Open() {
-  return IsInherited() ? file_.OpenUnlocked(MakePathName())
-                       : file_.OpenOwn(MakePathName(), Config.Append);
+bool FileBackend::Open(const std::string& path) {
+  return IsInherited() ? file_.OpenUnlocked(path) : file_.OpenOwn(path, Config.Append);
 }
 
 void FileBackend::Rotate() {
   const bool has_date = Config.File.find(kDateSpelling) != std::string::npos;
   // What has the name now may be another process's live log.
   if (has_date || !file_.IsInPlace()) {
+    const std::string path = MakePathName();
     // Until the next second there is no other name.
-    if (has_date && file_.IsInPlace() && MakePathName() == file_.GetPath()) return;
+    if (has_date && file_.IsInPlace() && path == file_.GetPath()) return;
+    file_.MakeNext(path);
     file_.Close();
-    Open();
+    Open(path);
     return;
   }
   file_.MakeNext();
   // Still under the lock: a writer who waits for the file must not get the older generation.
-  if (file_.MoveToOlderGeneration("FileBackend")) file_.MoveNextIntoPlace();
+  file_.MoveToOlderGeneration("FileBackend");
   file_.OpenNext(file_.IsFull(Config.MaxSize));
 }
 

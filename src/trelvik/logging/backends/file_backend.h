@@ -34,7 +34,7 @@ class FileBackend final : public BaseBackend<FileConfig, BF_SERIALIZE> {
   // A name with a date is another one each second.
   std::string MakePathName() const { return ResolveLogPath(home_dir_, Config.File); }
   std::string GetPathName() const { return file_.IsOpen() ? file_.GetPath() : MakePathName(); }
-  bool Open();
+  bool Open(const std::string& path);
   void Rotate();
   void RotateInherited();
 

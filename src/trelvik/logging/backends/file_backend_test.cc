@@ -2,12 +2,14 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
 
 #include "tests/support/command.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/other_user.h"
 #include "trelvik/logging/testing/log_files.h"
 
 namespace Logging::Testing {
@@ -173,61 +175,121 @@ TEST_F(FileBackendTest, DevicesAndDescriptorsStayAndAllChannelsWriteThem) {
             "/dev/stdout\n/dev/stdout\n/dev/fd/1\n/dev/fd/1\nfd\nnull\nstdout\nintact\n");
 }
 
-TEST_F(FileBackendTest, LinksThatOnlyWeCanHavePutThereAreFollowed) {
-  for (const char* folder : {"disk", "home"}) fs::create_directory(folder_ / folder);
-  fs::create_symlink("../disk", folder_ / "home/logs");
+TEST_F(FileBackendTest, ALogBehindALinkIsRotatedWhereItLies) {
+  fs::create_directory(folder_ / "disk");
   fs::create_symlink("disk/real.log", folder_ / "a.log");
-  TuneChannel("folder", BareFile("home/logs/b.log"));
   TuneChannel("file", BareFile("a.log", 5));
-  for (const char* text : {"long line", "next"}) {
-    Say("folder", text);
-    Say("file", text);
-  }
-  EXPECT_EQ(Read("disk/b.log"), "long line\nnext\n");
+  for (const char* text : {"long line", "next"}) Say("file", text);
   EXPECT_EQ(Read("disk/real.log.bak"), "long line\n");
   EXPECT_EQ(Read("a.log"), "next\n");
-  EXPECT_TRUE(fs::is_symlink(folder_ / "a.log") && fs::is_symlink(folder_ / "home/logs"));
+  EXPECT_TRUE(fs::is_symlink(folder_ / "a.log"));
   EXPECT_EQ(Panics(), "");
 }
 
-TEST_F(FileBackendTest, WhoSwapsTheFolderForALinkHasNoOtherFileRemoved) {
-  ASSERT_EQ(Shell("chmod 777 . && mkdir -m 777 victim && ln -s precious victim/hosts"), 0);
-  std::jthread stranger([&](const std::stop_token& stop) {
-    const fs::path folder = folder_ / "a";
-    std::error_code ignored;
-    for (int round = 0; !stop.stop_requested(); ++round) {
-      fs::create_directory(folder, ignored);
-      fs::permissions(folder, fs::perms::all, ignored);
-      fs::create_symlink("bait", folder / "hosts", ignored);
-      std::this_thread::sleep_for(std::chrono::microseconds(50));
-      fs::rename(folder, folder_ / std::to_string(round), ignored);
-      fs::create_symlink("victim", folder, ignored);
-      std::this_thread::sleep_for(std::chrono::microseconds(50));
-      unlink(folder.c_str());
-    }
-  });
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-  while (std::chrono::steady_clock::now() < end && fs::is_symlink(folder_ / "victim/hosts")) {
-    FileIo().Open(folder_ / "a/hosts", /*append=*/true);
+TEST_F(FileBackendTest, TheOwnersOfALinkDecideWhetherItCounts) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs other users";
+  const std::string root = "0", user = "65532", other = "65533";
+  const struct {
+    const char* Name;
+    std::string Mode, Folder, Link, Target;  // Whose they are.
+    bool FolderCounts, LogCounts;
+  } cases[] = {
+      {"a user's logs on a larger disk", "755", user, user, user, true, false},
+      {"those of a group", "2775", user, user, user, true, false},
+      {"linked by root", "755", user, root, user, true, false},
+      {"on a disk that shows one owner for all", "777", user, user, user, true, false},
+      {"a folder of the system that a group may write", "775", root, root, user, true, true},
+      {"to a folder of root's", "755", user, user, root, false, false},
+      {"by another member of the group", "2775", user, other, other, false, false},
+      {"in one like /tmp", "1777", root, user, user, false, false},
+  };
+  int number = 0;
+  for (const auto& [name, mode, folder, link, target, folder_counts, log_counts] : cases) {
+    const std::string home = "home" + std::to_string(++number) + '/';
+    ASSERT_EQ(
+        Shell("mkdir -p disk " + home + " && cd " + home + " && echo old > ../disk/b.log && " +
+              "ln -s ../disk logs && ln -s ../disk/b.log b.log && chown -h " + link +
+              " * && chown " + target + " ../disk ../disk/* && chown " + folder + " . && chmod " +
+              mode + " ."),
+        0);
+    const auto expect = [&](const std::string& log, const std::string& place, bool counts) {
+      TuneChannel("file", BareFile(home + log));
+      Say("file", name);
+      EXPECT_THAT(Read(home + log), testing::EndsWith(name + std::string("\n"))) << name;
+      EXPECT_EQ(fs::is_symlink(folder_ / (home + place)), counts) << name;
+      EXPECT_EQ(Panics().find("Symlink found " + folder_ / (home + place)) == std::string::npos,
+                counts)
+          << name;
+    };
+    expect("logs/a.log", "logs", folder_counts);
+    expect("b.log", "b.log", log_counts);
+    EXPECT_EQ(fs::exists(folder_ / "disk/a.log"), folder_counts) << name;
+    EXPECT_EQ(Read("disk/b.log") == "old\n", !log_counts) << name;
+    Logger().RemoveChannel("file");
+    fs::remove_all(folder_ / "disk");
   }
-  EXPECT_TRUE(fs::is_symlink(folder_ / "victim/hosts"));
-  EXPECT_FALSE(fs::exists(folder_ / "victim/precious"));
 }
 
-TEST_F(FileBackendTest, SymbolicLinksOfStrangersAreReplacedNotFollowed) {
-  fs::permissions(folder_.Path(), fs::perms::all);
-  fs::create_directory(folder_ / "victim");
-  WriteFile(folder_ / "victim/a.log", "precious");
-  fs::create_symlink(folder_ / "victim/a.log", folder_ / "a.log");
-  fs::create_symlink(folder_ / "victim", folder_ / "logs");
-  for (const char* name : {"a.log", "logs/a.log"}) {
+TEST_F(FileBackendTest, AUsersLinkBehindOursLeadsToNothingOfOurs) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  ASSERT_EQ(Shell("mkdir his victim && ln -s ../victim his/logs && ln -s ../victim/a his/a.log && "
+                  "chown -hR 65534 his && ln -s his/logs logs && ln -s his/a.log a.log"),
+            0);
+  for (const char* name : {"logs/a.log", "a.log"}) {
     TuneChannel("file", BareFile(name));
     Say("file", "line");
     EXPECT_EQ(Read(name), "line\n");
   }
-  EXPECT_EQ(Read("victim/a.log"), "precious");
-  EXPECT_EQ(fs::symlink_status(folder_ / "logs").permissions(), fs::perms::owner_all);
-  EXPECT_THAT(Panics(), HasSubstr("Symlink found " + folder_ / "logs"));
+  EXPECT_TRUE(fs::is_empty(folder_ / "victim"));
+}
+
+TEST_F(FileBackendTest, AUsersLinkToOurOutputIsOurOutput) {
+  const std::string commands = "cd " + TestSupport::ShellQuote(folder_.Path()) + R"( && mkdir web &&
+      ln -s /dev/stdout web/access.log && ln -s /dev/stderr web/error.log || exit
+      test $(id -u) != 0 || chown -hR 65534 web; )" +
+                               TestSupport::ProgramPath("logging_writer") +
+                               " twice web/access.log web/error.log 2>&1; find web -type l | sort";
+  EXPECT_EQ(TestSupport::RunCommand(commands).output,
+            "web/access.log\nweb/access.log\nweb/error.log\nweb/error.log\n"
+            "web/access.log\nweb/error.log\n");
+}
+
+TEST_F(FileBackendTest, AnotherUsersFileInAFolderLikeTmpGetsNothing) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  ASSERT_EQ(Shell("chmod 1777 . && touch a.log && chown 65534 a.log"), 0);
+  TuneChannel("file", BareFile("a.log"));
+  Say("file", "secret");
+  EXPECT_EQ(Read("a.log"), "");
+  EXPECT_THAT(Panics(), HasSubstr("a.log): open failed. Error " + std::to_string(EACCES)));
+}
+
+TEST_F(FileBackendTest, WhoSwapsLinksInHisFolderLeadsUsNowhereElse) {
+  ASSERT_EQ(Shell("chmod 711 . && mkdir victim his && echo old > victim/hosts && "
+                  "ln -s precious victim/link && { chown 65534 his || true; }"),
+            0);
+  const fs::path logs = folder_ / "his/logs";
+  int round = 0;
+  const TestSupport::OtherUser other([&] {
+    std::error_code ignored;
+    fs::create_directory(logs, ignored);
+    fs::create_symlink("../../victim/hosts", logs / "hosts", ignored);
+    fs::create_symlink("bait", logs / "link", ignored);
+    usleep(50);
+    fs::rename(logs, logs.string() + std::to_string(++round), ignored);
+    fs::create_symlink("../victim", logs, ignored);
+    usleep(50);
+    unlink(logs.c_str());
+  });
+  if (!other) GTEST_SKIP() << "needs another user";
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  while (std::chrono::steady_clock::now() < end) {
+    for (const char* name : {"hosts", "link"}) {
+      FileIo file;
+      if (file.Open(logs / name, /*append=*/true)) file.Write("line\n");
+    }
+  }
+  EXPECT_EQ(TestSupport::RunCommand("cd " + folder_ / "victim" + " && ls && cat hosts").output,
+            "hosts\nlink\nold\n");
 }
 
 TEST_F(FileBackendTest, TheSystemsOwnLinksAreFollowed) {

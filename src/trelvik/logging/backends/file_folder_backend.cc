@@ -37,7 +37,7 @@ void FileFolderBackend::HandleEvent(LogEvent& event) {
   if (!(one_file ? OpenTheOneFile() : OpenHiveFile(event.GetHive()))) return;
   event.GetOutputBuffer(GetFlags(), GetPrefix(), line_);
   file_.Write(line_);
-  if (!one_file) file_.Close();
+  if (!one_file) file_.Leave();
 }
 
 bool FileFolderBackend::OpenTheOneFile() {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <unistd.h>
 
 #include "trelvik/logging/testing/log_files.h"
 
@@ -138,7 +139,8 @@ TEST_F(FileFolderTest, WithoutPrefixAndExtensionNothingIsDeletedAndTheUsualAgeNe
 }
 
 TEST_F(FileFolderTest, RetentionDoesNotFollowALinkInTheFoldersPlace) {
-  ASSERT_EQ(Shell("chmod 777 . && mkdir victim && ln -s victim logs"), 0);
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  ASSERT_EQ(Shell("mkdir victim && ln -s victim logs && chown -h 65534 logs"), 0);
   Put("victim/p_a.log", "precious", hours(99));
   config_.Folder = folder_ / "logs";
   config_.MaxAge = 1;

@@ -90,6 +90,7 @@ bool FileIo::OpenUnlocked(const std::string& path) {
     Take(std::move(file));
   } else {
     PanicMessage("FileIo(%s): open failed. Error %i", path.c_str(), errno);
+    Leave();
   }
   return IsOpen();
 }
@@ -144,6 +145,12 @@ void FileIo::Close() {
   file_.Reset();
 }
 
+void FileIo::Leave() {
+  Close();
+  next_.Reset();
+  place_ = {};
+}
+
 bool FileIo::IsDueForRotation(uint32_t max_size, bool one_day) {
   if (!IsFile()) return false;
   return IsFull(max_size) || (one_day && IsOfAnotherDay(last_length_));
@@ -163,27 +170,34 @@ bool FileIo::HasRotatedOn(std::time_t day) const {
   return older && CompareDays(GetLastWriteTime(older.Get()), day) == 0;
 }
 
+void FileIo::MakeNext() {
+  const LogPlace place = place_.Beside(kNextSuffix);
+  place.Remove();  // Of a process that was killed.
+  next_ = place.MakeLike(file_.Get(), kLogFlags);
+  if (next_) flock(next_.Get(), LOCK_EX | LOCK_NB);
+}
+
+void FileIo::MakeNext(const std::string& path) {
+  const LogPlace place = LogPlace::Find(path);
+  if (place) place.MakeLike(file_.Get(), O_WRONLY);
+}
+
 bool FileIo::MoveToOlderGeneration(const char* backend) {
   const LogPlace older = place_.Beside(kOlderGenerationSuffix);
+  const LogPlace next = place_.Beside(kNextSuffix);
   const std::string older_path = path_ + kOlderGenerationSuffix;
   if (older.Remove() != 0 && errno != ENOENT) {
     PanicMessage("%s: unable to remove %s. error %i", backend, older_path.c_str(), errno);
   }
+  // In one step: another writer would begin the log anew in between, with rights of his own.
+  const bool is_linked = next_ && place_.LinkTo(older) == 0;
+  if (is_linked && next.MoveTo(place_) == 0) return true;
+  if (is_linked) older.Remove();
+  next.Remove();
   if (place_.MoveTo(older) == 0 || errno == ENOENT) return true;
   PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
                older_path.c_str(), errno);
   return false;
-}
-
-void FileIo::MakeNext() {
-  UniqueFd file = place_.Beside(kNextSuffix).Open(kLogFlags);
-  if (!file || flock(file.Get(), LOCK_EX | LOCK_NB) != 0 || !MakeEmpty(file.Get())) return;
-  CopyRights(file_.Get(), file.Get());
-  next_ = std::move(file);
-}
-
-void FileIo::MoveNextIntoPlace() {
-  if (next_) place_.Beside(kNextSuffix).MoveTo(place_);
 }
 
 bool FileIo::OpenNext(bool log_is_full) {
@@ -276,22 +290,6 @@ UniqueFd FileIo::DupHandle(int fd, const char* name) {
   UniqueFd copy(fcntl(fd, F_DUPFD_CLOEXEC, 0));
   if (!copy) PanicMessage("gzWriter(%s): failed to duplicate the file descriptor: %i", name, errno);
   return copy;
-}
-
-void FileIo::CopyRights(int log, int next) {
-  struct stat status {};
-  struct stat present {};
-  if (fstat(log, &status) != 0 || fstat(next, &present) != 0) return;
-  const bool has_owner = status.st_uid == present.st_uid && status.st_gid == present.st_gid;
-  // Who may not give a file away may still be a member of its group.
-  if (!has_owner && fchown(next, status.st_uid, status.st_gid) != 0 &&
-      fchown(next, static_cast<uid_t>(-1), status.st_gid) != 0) {
-    // What was for that group must not be for another.
-    status.st_mode &= ~static_cast<mode_t>(S_IRWXG);
-  }
-  if ((status.st_mode & ACCESSPERMS) != (present.st_mode & ACCESSPERMS)) {
-    fchmod(next, status.st_mode & ACCESSPERMS);
-  }
 }
 
 std::time_t FileIo::GetLastWriteTime(int fd) {

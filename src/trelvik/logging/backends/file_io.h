@@ -46,6 +46,8 @@ class FileIo : Common::NonCopyable {
   void Unlock();
   void Empty();
   void Close();
+  // Lets go of the folder too, so that its disk can be unmounted.
+  void Leave();
 
   // For a log that has just been written under its lock: whether it has outgrown its limit or, with
   // `one_day`, the text was the first of another day.
@@ -54,16 +56,17 @@ class FileIo : Common::NonCopyable {
   // Whether the log was last written, or made, on another day. One that holds no more than
   // `new_text` bytes is taken for today's: it would only push out what has a day's lines.
   bool IsOfAnotherDay(int64_t new_text = 0);
-  // The log becomes its older generation, whose former self is removed. Failures are panic messages
-  // in the name of `backend`. False when the log is still in its place.
-  bool MoveToOlderGeneration(const char* backend);
   void Remove() { place_.Remove(); }
 
   // For the rotation of an open log. Makes the file that is to follow it, called `<log>.next` until
   // it gets the log's name. It is locked before that, so that no writer who waits for the log can
-  // have it in between.
+  // have it in between. Whoever may use the log may use it too.
   void MakeNext();
-  void MoveNextIntoPlace();
+  // The same for a log that keeps its name: makes the one at `path`, unless it is there.
+  void MakeNext(const std::string& path);
+  // The log becomes its older generation, whose former self is removed, and the next file takes its
+  // place. Failures are panic messages in the name of `backend`. False when the log is still there.
+  bool MoveToOlderGeneration(const char* backend);
   // Goes over to that file. Where it has not got the name, whatever has it is opened. In a folder
   // where nothing can be renamed, that is the log itself, which has to be emptied if it is full.
   bool OpenNext(bool log_is_full);
@@ -106,8 +109,6 @@ class FileIo : Common::NonCopyable {
   static Platform::UniqueFd OpenFile(const std::string& path, int flags, mode_t mode = 0666);
   // `name` is for the panic message.
   static Platform::UniqueFd DupHandle(int fd, const char* name);
-  // A log that is begun anew belongs to, and may be read by, whoever its admin has chosen.
-  static void CopyRights(int log, int next);
   // The current time when the file does not tell.
   static std::time_t GetLastWriteTime(int fd);
   // The time by the clock that dates the open log: on a share, that of its server.

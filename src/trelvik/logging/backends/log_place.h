@@ -13,45 +13,51 @@ namespace Logging {
 // Where a log file really lies: its folder, held open, and its name there. Whatever others do to
 // the path meanwhile, the file is opened, renamed and removed in that folder.
 //
-// A symbolic link is followed if only root or we ourselves can have put it there, such as
-// /dev/stdout, or one from a log folder to a larger disk. Any other link in the place of the log or
-// of its folder is removed and reported as a panic message, and a folder of our own takes that of
-// the folder. Further up the path the rules of OpenFolder hold.
+// A symbolic link in the place of the log counts if it, and the folder around it, are ours or
+// root's. One in the place of its folder also counts if what it lies in and what it leads to have
+// one owner, and he or root has laid it: so root logs where a user keeps his logs. Any other is
+// removed and reported as a panic message, and a folder of our own takes that of the folder.
+// Further up, the path is followed as the host does it.
+//
+// A link to a descriptor of ours, such as /dev/stdout, stands for it, whoever has laid it.
 class LogPlace {
  public:
   LogPlace() = default;
 
   // False, with errno set, when the folder cannot be had. The file need not exist.
-  static LogPlace Find(const std::string& path);
+  static LogPlace Find(std::string path);
   // The folder at `path` itself.
-  static OpenFolder FindFolder(const std::string& path);
+  static OpenFolder FindFolder(std::string path);
 
   explicit operator bool() const { return folder_ != nullptr; }
 
-  // As `open`, but it follows no link and waits for no pipe. Where the path leads to a descriptor
-  // of this process, as /dev/stdout does, it is a copy of that.
+  // As `open`, but it follows no link and waits for no pipe, and writes nothing that another user
+  // may have laid for us in a folder like /tmp.
   Platform::UniqueFd Open(int flags, mode_t mode = 0666) const;
+  // Makes the file, which must not be there yet, for those who may use the file `model`.
+  Platform::UniqueFd MakeLike(int model, int flags) const;
   // Whether the open file is still here.
   bool Holds(int fd) const;
-  // Whether it is an open descriptor, in a folder of the host's such as /proc/self/fd.
-  bool IsDescriptor() const { return is_descriptor_; }
+  // Whether it is an open descriptor of ours, of which Open makes a copy.
+  bool IsDescriptor() const { return descriptor_ >= 0; }
 
   const OpenFolder& GetFolder() const { return *folder_; }
   // The place with a longer name in the same folder.
   LogPlace Beside(const std::string& suffix) const;
-  // Both are 0, or -1 with errno set.
+  // All are 0, or -1 with errno set.
   int Remove() const;
   int MoveTo(const LogPlace& target) const;
+  int LinkTo(const LogPlace& target) const;
 
  private:
-  LogPlace(OpenFolder folder, std::string name, bool is_descriptor)
+  LogPlace(OpenFolder folder, std::string name, int descriptor = -1)
       : folder_(std::make_shared<const OpenFolder>(std::move(folder))),
         name_(std::move(name)),
-        is_descriptor_(is_descriptor) {}
+        descriptor_(descriptor) {}
 
   std::shared_ptr<const OpenFolder> folder_;
   std::string name_;
-  bool is_descriptor_ = false;
+  int descriptor_ = -1;
 };
 
 }  // namespace Logging

@@ -8,11 +8,12 @@ void SharedFile::Append(const std::string& path, std::string_view text, const Li
   file_.Write(text);
   // Under the lock, so that only one writer rotates. Once the file is renamed, the path may be
   // another writer's new file.
-  if (locked && file_.IsDueForRotation(limits.MaxSize, limits.OneDay) &&
-      !file_.MoveToOlderGeneration("SharedFileBackend") && file_.IsFull(limits.MaxSize)) {
-    file_.Remove();
+  if (locked && file_.IsDueForRotation(limits.MaxSize, limits.OneDay)) {
+    file_.MakeNext();
+    const bool moved = file_.MoveToOlderGeneration("SharedFileBackend");
+    if (!moved && file_.IsFull(limits.MaxSize)) file_.Remove();
   }
-  file_.Close();
+  file_.Leave();
 }
 
 bool SharedFile::OpenAndLock(const std::string& path, uint32_t timeout) {

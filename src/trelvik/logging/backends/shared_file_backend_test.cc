@@ -53,10 +53,25 @@ TEST_F(SharedFileTest, RotatesAfterTheLineThatPassesTheLimit) {
   config_.MaxSize = 8;
   Tune(config_);
   for (const char* line : {"one", "two", "3"}) Write(line);
-  EXPECT_THAT(Files(), ElementsAre("shared.log.bak"));
   Write("four");
   EXPECT_EQ(Read("shared.log.bak"), "one\ntwo\n3\n");
   EXPECT_EQ(Read("shared.log"), "four\n");
+}
+
+TEST_F(SharedFileTest, BetweenTwoLinesItsDiskCanBeUnmounted) {
+  FileFolderConfig folder;
+  folder.Folder = folder_.Path();
+  for (const ChannelConfig* config :
+       {static_cast<ChannelConfig*>(&config_), static_cast<ChannelConfig*>(&folder)}) {
+    Tune(*config);
+    Say("log#hive", "line");
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+      std::error_code listing_itself;
+      const std::string opened = std::filesystem::read_symlink(entry, listing_itself);
+      EXPECT_FALSE(opened.starts_with(folder_.Path())) << opened;
+    }
+  }
+  EXPECT_THAT(Files(), ElementsAre("hive", "shared.log"));
 }
 
 TEST_F(SharedFileTest, RotatesAFileOfAnotherDay) {

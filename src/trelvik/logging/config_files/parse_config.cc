@@ -28,7 +28,12 @@ class FileStream final : public i_file {
     if (!file_) last_error = FileError(LINE_TAG, kFileOpenError);
   }
 
-  int Descriptor() const { return file_.Get(); }
+  // A configuration can empty, delete and make files in our name.
+  bool MayBeAStrangers(const std::string& path) const {
+    struct stat status;
+    return Common::LiesOpenToAll(path) || fstat(file_.Get(), &status) != 0 ||
+           Common::MayBeAStrangers(status);
+  }
 
   using i_file::Read;
   void Read(void* buffer, size_t size, size_t& done) override {
@@ -49,8 +54,7 @@ void ApplyDocument(const xml_parser::tag& root) {
 
 void ProcessFile(const std::string& path) {
   FileStream stream(path);
-  // A configuration can empty, delete and make files in our name.
-  if (!stream.HasError() && Common::MayBeAStrangers(path, stream.Descriptor())) {
+  if (!stream.HasError() && stream.MayBeAStrangers(path)) {
     return LogTrace("Skip %s", path.c_str());
   }
   LogTrace("Processing %s", path.c_str());

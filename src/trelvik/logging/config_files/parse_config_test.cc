@@ -134,6 +134,25 @@ TEST_F(ParseConfigTest, AttributesOfTheOtherFileChannels) {
               FieldsAre("d", "f", "p", "e", 1, 2, 3, 4));
 }
 
+TEST_F(ParseConfigTest, ZeroAndHugeNumbersAreNoLimit) {
+  for (const std::string none : {"'0'", "'4294967296'", "'0xFFFFFFFFFF'"}) {
+    Apply("<channel id='a' type='file' enabled='false' maxsize=" + none +
+          "/><channel id='b' type='sharedfile' timeout='0' maxsize=" + none +
+          "/><channel id='c' type='logscope' enabled='false' maxfiles=" + none +
+          " maxsize=" + none +
+          "/><channel id='d' type='filefolder' enabled='false' scanperiod='0' maxage=" + none +
+          " maxfiles=" + none + " maxsize=" + none + "/>");
+    EXPECT_EQ(ConfigOf<FileConfig>("a").MaxSize, kNoLimit);
+    const auto shared = ConfigOf<SharedFileConfig>("b");
+    EXPECT_THAT(std::tie(shared.MaxSize, shared.Timeout), FieldsAre(kNoLimit, 0));
+    const auto scope = ConfigOf<LogScopeConfig>("c");
+    EXPECT_THAT(std::tie(scope.MaxSize, scope.MaxFiles), FieldsAre(kNoLimit, kNoLimit));
+    const auto folder = ConfigOf<FileFolderConfig>("d");
+    EXPECT_THAT(std::tie(folder.MaxSize, folder.MaxFiles, folder.MaxAge, folder.ScanPeriod),
+                FieldsAre(kNoLimit, kNoLimit, kNoLimit, 0));
+  }
+}
+
 TEST_F(ParseConfigTest, AFileThatAStrangerCouldHaveWrittenIsSkipped) {
   const std::string path = folder_ / "a.config";
   WriteFile(path, "<config><logging><channel id='a' type='null'/></logging></config>");
@@ -147,23 +166,13 @@ TEST_F(ParseConfigTest, AFileThatAStrangerCouldHaveWrittenIsSkipped) {
   chmod(path.c_str(), 0646);
   expect_skipped();
   chmod(path.c_str(), 0644);
-  // He can bring one there that is not his.
-  for (const mode_t shared : {01777, 0777}) {
-    chmod(folder_.Path().c_str(), shared);
-    expect_skipped();
-  }
-  chmod(folder_.Path().c_str(), 0700);
+  // He may have left it there, whoever it belongs to.
+  chmod(folder_.Path().c_str(), 01777);
+  expect_skipped();
+  chmod(folder_.Path().c_str(), 0777);
   if (chown(path.c_str(), kStranger, -1) != 0) GTEST_SKIP() << "needs a second user";
   expect_skipped();
-
-  // Neither may he choose which of our files is obeyed.
   ASSERT_EQ(chown(path.c_str(), 0, -1), 0);
-  std::filesystem::rename(path, folder_ / "ours");
-  std::filesystem::create_symlink("ours", folder_ / "theirs");
-  ASSERT_EQ(lchown((folder_ / "theirs").c_str(), kStranger, -1), 0);
-  std::filesystem::create_symlink("theirs", path);
-  expect_skipped();
-  ASSERT_EQ(lchown((folder_ / "theirs").c_str(), 0, -1), 0);
   ParseConfig(folder_.Path(), "", InitConfig::kAllFiles);
   EXPECT_THAT(Logger().GetChannels(), ElementsAre("a", "logging-trace"));
 }

@@ -1,5 +1,6 @@
 #include "trelvik/logging/config_files/statements.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "trelvik/core/text/numbers.h"
@@ -41,6 +42,13 @@ class XmlAccessor {
     if (TextToNumber(number, Text(name))) field = static_cast<uint32_t>(number);
   }
 
+  // The same for a limit. People write 0, or a number beyond 32 bits, for none.
+  void ReadLimit(std::string_view name, uint32_t& field) const {
+    uint64_t number = 0;
+    if (!TextToNumber(number, Text(name))) return;
+    field = number == 0 ? kNoLimit : static_cast<uint32_t>(std::min<uint64_t>(number, kNoLimit));
+  }
+
   int Level() const {
     if (!Has("level")) return kInformation;
     const std::string word = Text("level");
@@ -59,7 +67,7 @@ class XmlAccessor {
 void ReadRotation(const XmlAccessor& attributes, bool& one_day, uint32_t& max_size) {
   one_day = attributes.Bool("oneday", false);
   if (one_day) max_size = kNoLimit;
-  attributes.Read("maxsize", max_size);
+  attributes.ReadLimit("maxsize", max_size);
 }
 
 void ReadOwnAttributes(const XmlAccessor& attributes, ChannelConfig& config) {
@@ -76,14 +84,14 @@ void ReadOwnAttributes(const XmlAccessor& attributes, ChannelConfig& config) {
     folder->File = attributes.Text("file");
     folder->Prefix = attributes.Text("prefix");
     folder->Extension = attributes.Text("extension");
-    attributes.Read("maxfiles", folder->MaxFiles);
-    attributes.Read("maxsize", folder->MaxSize);
-    attributes.Read("maxage", folder->MaxAge);
+    attributes.ReadLimit("maxfiles", folder->MaxFiles);
+    attributes.ReadLimit("maxsize", folder->MaxSize);
+    attributes.ReadLimit("maxage", folder->MaxAge);
     attributes.Read("scanperiod", folder->ScanPeriod);
   } else if (auto* scope = dynamic_cast<LogScopeConfig*>(&config)) {
     scope->Prefix = attributes.Text("prefix");
     scope->Compression = ParseCompression(attributes.Text("compress"));
-    attributes.Read("maxfiles", scope->MaxFiles);
+    attributes.ReadLimit("maxfiles", scope->MaxFiles);
     ReadRotation(attributes, scope->OneDay, scope->MaxSize);
   }
 }

@@ -40,10 +40,11 @@ void Compress(const std::string& source, const std::string& target) {
   const LogPlace copy = LogPlace::Find(target);
   const UniqueFd file = place ? place.Open(O_RDONLY) : UniqueFd();
   if (!file || !copy) return;
-  int failure =
-      WriteCompressedCopy(file.Get(), copy.Open(O_WRONLY | O_CREAT | O_TRUNC), target.c_str());
+  copy.Remove();  // Of a process that was killed.
+  const UniqueFd written = copy.MakeLike(file.Get(), O_WRONLY);
+  int failure = WriteCompressedCopy(file.Get(), written, target.c_str());
   // The next process to write this set may have rotated it meanwhile.
-  if (failure == 0 && !place.Holds(file.Get())) failure = ENOENT;
+  if (failure == 0 && !(place.Holds(file.Get()) && copy.Holds(written.Get()))) failure = ENOENT;
   if (failure == 0 && copy.MoveTo(place) != 0) failure = errno;
   if (failure == 0) return;
   copy.Remove();

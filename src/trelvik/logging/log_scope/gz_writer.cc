@@ -191,9 +191,9 @@ void GzWriter::Rotate() {
   // What has the name now may be another process's live log.
   if (place_.Holds(file_.Get())) {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
-    next = next_place.Open(O_RDWR | O_APPEND | O_CREAT | O_TRUNC | O_SYNC);
+    next_place.Remove();  // Of a process that was killed.
+    next = next_place.MakeLike(file_.Get(), O_RDWR | O_APPEND | O_SYNC);
     if (next && !Platform::LockOpenFile(next.Get())) next.Reset();
-    if (next) FileIo::CopyRights(file_.Get(), next.Get());
     RotateLogs(place_);
   }
   Close();

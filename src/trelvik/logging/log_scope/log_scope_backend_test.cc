@@ -224,21 +224,6 @@ TEST_F(LogScopeTest, WithoutAWriterItQueuesNothingAndLetsNobodyWait) {
   EXPECT_EQ(Get("currentFile"), "");
 }
 
-TEST_F(LogScopeTest, ARotatedFilesSuccessorMayBeReadByTheSame) {
-  for (const auto& [compression, name] :
-       {std::pair{kPlain, "t.0.log"}, std::pair{kGzip, "t.0.log.gz"}}) {
-    const std::string group = geteuid() == 0 ? "4" : std::to_string(getegid());
-    const std::string file = name;
-    ASSERT_EQ(Shell("touch " + file + " && chgrp " + group + ' ' + file + " && chmod 640 " + file),
-              0);
-    Tune(Scope(compression, 1, 3));
-    WriteAndFlush("first");
-    WriteAndFlush("second");
-    Stop();
-    EXPECT_EQ(Shell("test \"$(stat -c '%a %g' " + file + ")\" = '640 " + group + "'"), 0) << name;
-  }
-}
-
 TEST_F(LogScopeTest, AFileBehindALinkIsWrittenAndTheLinkMovesUp) {
   for (const auto compression : {kPlain, kGzip}) {
     const std::string suffix = compression == kPlain ? "" : ".gz";

@@ -1,0 +1,190 @@
+"""`examples/archive.cc` as people run it: every night, whatever has happened since the last one."""
+
+import os
+import shutil
+import subprocess
+import tempfile
+import time
+from pathlib import Path
+
+from tests.house.installed import ROOT, Installed, run
+from tests.service import Service
+
+MB = 1_000_000
+
+
+def contents_of(folder):
+    return {str(each.relative_to(folder)): each.read_bytes()
+            for each in folder.rglob("*") if each.is_file()}
+
+
+class ArchiveExample(Installed):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        sources = shutil.copytree(ROOT / "examples", cls.folder / "sources/impatient")
+        code = (sources / "archive.cc").read_text()
+        assert "delay_ms=*/30'000" in code
+        # So that little has to be written before a crash leaves some of it.
+        (sources / "archive.cc").write_text(code.replace("30'000", "0"))
+        cls.program = cls.build_example("archive", sources)
+
+    def setUp(self):
+        self.home = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.files, self.store = self.home / "files", self.home / "store"
+        self.files.mkdir()
+        self.store.mkdir()
+        self.archive_file = self.store / "files.qmrf"
+
+    def archive(self, what, folder=None, *store, before=(), **environment):
+        return run(*before, self.program, what, folder or self.files, *(store or [self.store]),
+                   env=os.environ | {"ARCHIVE_PASSWORD": "right"} | environment)
+
+    def restored(self, *store, **environment):
+        folder = Path(tempfile.mkdtemp(dir=self.home)) / "restored"
+        self.archive("restore", folder, *store, **environment)
+        return folder
+
+    def kill_backup_after(self, size):
+        begin = self.archive_file.stat().st_size if self.archive_file.exists() else 0
+        with subprocess.Popen([self.program, "backup", self.files, self.store],
+                              env=os.environ | {"ARCHIVE_PASSWORD": "right"}) as backup:
+            while not self.archive_file.exists() or self.archive_file.stat().st_size < begin + size:
+                self.assertIsNone(backup.poll())
+                time.sleep(0.001)
+            backup.kill()
+
+    def service(self, **scenario):
+        service = self.enterContext(Service({"https_port": 0} | scenario))
+        where = service.describe()
+        return service, (where["gateway"]["host_port"], service.client_certificate()["pem"],
+                         where["authority"])
+
+    def back_up_and_restore(self, *store):
+        names = "notes", "photos/back\\slash", "photos/empty", "deleted"
+        contents = dict(zip(names, (b"text", os.urandom(3 * MB), b"", b"old")))
+        for name, content in contents.items():
+            (self.files / name).parent.mkdir(exist_ok=True)
+            (self.files / name).write_bytes(content)
+        self.archive("backup", None, *store)
+        (self.files / "deleted").unlink()
+        (self.files / "notes").chmod(0o640)
+        os.utime(self.files / "photos/back\\slash", (1, 1))
+        self.archive("backup", None, *store)
+        self.archive("verify", None, *store)
+        self.archive("prune", None, *store)
+
+        restored = self.restored(*store)
+        self.assertEqual(contents_of(restored), {name: contents[name] for name in names[:3]})
+        self.assertEqual((restored / "notes").stat().st_mode & 0o777, 0o640)
+        self.assertEqual((restored / "photos/back\\slash").stat().st_mtime, 1)
+
+    def test_in_a_folder(self):
+        self.back_up_and_restore()
+        self.assertLess(self.archive_file.stat().st_size, 3.5 * MB, "bytes were stored twice")
+        with self.assertRaisesRegex(AssertionError, "ARCHIVE_PASSWORD is wrong"):
+            self.archive("verify", ARCHIVE_PASSWORD="wrong")
+        with self.assertRaisesRegex(AssertionError, "files.qmrf No such file"):
+            self.archive("verify", None, self.home)
+        with self.assertRaisesRegex(AssertionError, "absent: No such file"):
+            self.archive("backup", self.home / "absent")
+
+    def test_on_the_service(self):
+        service, store = self.service()
+        self.back_up_and_restore(*store)
+        with self.assertRaisesRegex(AssertionError, "certificate could not be verified"):
+            self.archive("verify", None, *store[:2], service.stranger_authority())
+
+    def test_a_file_that_was_half_stored_and_cannot_be_read_now_keeps_its_last_version(self):
+        (self.files / "folder").mkdir()
+        (self.files / "large").write_text("first")
+        for text in map(str, range(11)):
+            (self.files / "folder/small").write_text(text)
+            self.archive("backup")
+        # What is behind the link is stored under its own name alone.
+        (self.files / "folder").rename(self.files / "moved")
+        (self.files / "folder").symlink_to("moved")
+        (self.files / "moved/small").write_text("changed")
+
+        for _ in range(2):
+            (self.files / "large").write_bytes(os.urandom(60 * MB))
+            self.kill_backup_after(30 * MB)
+            self.archive("prune")  # The first time it removes the half backup, which is in the way.
+        (self.files / "large").chmod(0)
+        no_rights = "setpriv", "--bounding-set=-dac_override,-dac_read_search"
+        with self.assertRaisesRegex(AssertionError, "large: Permission denied"):
+            self.archive("backup", before=() if os.geteuid() else no_rights)
+        self.assertEqual(contents_of(self.restored()),
+                         {"large": b"first", "moved/small": b"changed"})
+
+    def test_a_large_file_is_stored_in_three_tries(self):
+        large = os.urandom(90 * MB)
+        (self.files / "large").write_bytes(large)
+        self.kill_backup_after(40 * MB)
+        self.kill_backup_after(30 * MB)
+        self.archive("backup")
+        self.assertLess(self.archive_file.stat().st_size, 110 * MB, "a try began anew")
+        # Then it changes, and becomes shorter.
+        for content in large, b"new" + large[3:50 * MB + 1], b"short", b"":
+            (self.files / "large").write_bytes(content)
+            self.archive("backup")
+            run("diff", "-r", self.files, self.restored())
+
+    def test_zeros_that_a_power_cut_leaves_do_no_harm(self):
+        (self.files / "small").write_text("text")
+        self.archive("backup")
+        (self.files / "large").write_bytes(os.urandom(30 * MB))
+        self.kill_backup_after(20 * MB)
+        # As a journal does that knows the file's size and has not got its last bytes.
+        os.truncate(self.archive_file, self.archive_file.stat().st_size // 4096 * 4096 + (4 << 20))
+        self.archive("backup")
+        self.assertEqual([each.name for each in self.store.iterdir()], ["files.qmrf"])
+        run("diff", "-r", self.files, self.restored())
+
+    def test_half_more_room_than_ten_backups_need_is_enough(self):
+        _, store = self.service(accounts={"alice": {"quota": 15 << 20}})
+        for _ in range(24):
+            (self.files / "changing").write_bytes(os.urandom(1 << 20))
+            self.archive("backup", None, *store)
+            self.archive("prune", None, *store)
+        run("diff", "-r", self.files, self.restored(*store))
+
+    def test_the_files_of_another_computer_stay(self):
+        other = self.home / "other"
+        other.mkdir()
+        for number in range(10):
+            (self.files / f"mine {number}").write_text("text")
+            (other / f"theirs {number}").write_text("text")
+        self.archive("backup")
+        (other / "mine 0").touch()  # Nine in ten are missing.
+        for _ in range(2):
+            with self.assertRaisesRegex(AssertionError,
+                                        "(?s) 9 of .* 10 files.*ARCHIVE_NAME.*backup-anyway"):
+                self.archive("backup", other)
+        self.archive("backup", other, ARCHIVE_NAME="other")
+        run("diff", "-r", self.files, self.restored())
+        run("diff", "-r", other, self.restored(ARCHIVE_NAME="other"))
+        self.archive("backup-anyway", other)
+        run("diff", "-r", other, self.restored())
+
+    def test_a_restore_goes_on_after_a_damaged_file_but_not_without_its_storage(self):
+        for number in range(10):
+            (self.files / f"file {number}").write_bytes(os.urandom(MB))
+        self.archive("backup")
+        with open(self.archive_file, "r+b") as archive:
+            archive.seek(5 * MB + MB // 2)
+            archive.write(bytes(100))
+        with self.assertRaisesRegex(AssertionError, "file 5: Data is corrupted"):
+            self.restored()
+        self.assertEqual(len(list(self.home.glob("*/restored/*"))), 9)
+
+        service, store = self.service(gateway={"capabilities": {"proto_v2": "always"}})
+        self.archive("backup", None, *store)
+        before = service.counter("gateway.pread")
+        self.restored(*store)
+        reads = service.counter("gateway.pread") - before
+        locked = -22
+        service.add_fault({"request": "read", "nth": reads - 2, "times": 1000, "code": locked})
+        with self.assertRaisesRegex(AssertionError, "locked\nNo later file was restored") as failure:
+            self.restored(*store)
+        self.assertEqual(str(failure.exception).count("/file "), 1)
