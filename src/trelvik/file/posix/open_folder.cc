@@ -70,8 +70,7 @@ OpenFolder OpenFolder::OpenBehind(const std::string& name, bool& is_refused) con
     errno = ENOTDIR;
     return {};
   }
-  const bool is_own = geteuid() != 0 && status.st_uid == geteuid();
-  is_refused = !is_own && !Platform::OnlyWeMayChange(around);
+  is_refused = !Platform::MayFollowInTree(around, status);
   if (is_refused) errno = EACCES;
   if (is_refused || Platform::ReadLink(link.Get(), "", target) != 0) return {};
   return OpenFolder(UniqueFd(openat(Descriptor(), target.c_str(), kHoldFolder)));

@@ -31,8 +31,8 @@ class OpenFolder {
     return OpenFolder(Platform::HoldFolderWithoutLinks(AT_FDCWD, path));
   }
 
-  // Opens a folder of the tree below this one; `path` has no "..". Links count where only we and
-  // root may write. Elsewhere root follows none, and others only their own.
+  // Opens a folder of the tree below this one; `path` has no "..". Links on the way
+  // have to pass Platform::MayFollowInTree.
   OpenFolder OpenBelow(const std::string& path, std::string* refused = nullptr) const;
 
   explicit operator bool() const { return static_cast<bool>(fd_); }
@@ -64,8 +64,6 @@ class OpenFolder {
 
   Platform::UniqueFd fd_;
 };
-
-using Platform::IsRoots;
 
 // Whether both records are of the same entry. That is certain while one of them is held.
 bool IsSameEntry(const struct stat& first, const struct stat& second);
