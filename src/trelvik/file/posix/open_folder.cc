@@ -1,12 +1,13 @@
 #include "trelvik/file/posix/open_folder.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <memory>
+
+#include "platform/other_users.h"
 
 namespace {
 

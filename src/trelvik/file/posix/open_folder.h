@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "platform/held_entry.h"
-#include "platform/other_users.h"
 
 // A folder that is held open. Whatever others do to its path meanwhile, these operations act in
 // this very folder, and none of them follows a link in an entry's place: root may work in a folder
