@@ -363,8 +363,6 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
   archive* ar = archive_alloc();
   archive_set_plain_sort(ar);  // With paths for names, a backslash would have to be doubled.
   archive_set_autocommit_params(ar, 16 << 20, /*delay_ms=*/30'000, 0);
-  // A removal gives unused space back from 64 MiB on, in place of 1 GiB.
-  archive_set_punch_hole_thresholds(ar, /*percent=*/50, 64 << 20, /*min_hole_size=*/4096);
   const bool backs_up = what.starts_with("backup");
   uint32_t mode = backs_up || what.starts_with("prune") ? AR_MODE_APPEND : AR_MODE_READONLY;
   if (backs_up) mode |= AR_OPEN_CREATE;
