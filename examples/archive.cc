@@ -198,7 +198,7 @@ bool HasFiles(const std::string& root) {
 // Going on would soon lose the files of another computer, or of a disk that is away.
 int Refuse(const std::string& folder, size_t gone, size_t all) {
   std::cerr << folder << ": nothing was stored. " << gone << " of the last backup's " << all
-            << " files are not here, and this is another folder than then, or an empty one.\n"
+            << " files are not here, and the folder is another one, or empty.\n"
                "- Is the disk mounted?\n"
                "- Are they those of another computer or folder? Give this one an archive of its "
                "own, with a new name in ARCHIVE_NAME.\n"
