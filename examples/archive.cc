@@ -3,12 +3,14 @@
 // Keeps backups of the files in FOLDER in an archive, encrypted with the password in
 // ARCHIVE_PASSWORD. STORE is a folder outside of it or, with a certificate and a file of
 // authorities, the HOST:PORT of the storage service. "restore" makes FOLDER anew, as the last
-// backup has it; "verify" tells whether all backups can be read; "prune" keeps ten of them.
+// backup has it; "verify" tells whether all backups can be read; "prune" keeps ten of them,
+// and "prune-to-last" one, for when they need more room than there is.
 //
 // Computers and folders that share a STORE each need an archive of their own: name it in
-// ARCHIVE_NAME, which is "files" by default. A backup that finds hardly any of the last one's files
-// stores nothing; "backup-anyway" does.
+// ARCHIVE_NAME, which is "files" by default. A backup that seems to be of a wrong folder stores
+// nothing; "backup-anyway" does.
 
+#include <fcntl.h>
 #include <libkiv_io/listing.h>
 #include <libkiv_io/log.h>
 #include <liborvel_client/auth.h>
@@ -184,27 +186,44 @@ int UndoHalves(archive* ar) {
   return more;
 }
 
+bool HasFiles(const std::string& root) {
+  std::map<std::string, kiv_stat> left = {{"/", {}}};
+  while (!left.empty()) {
+    const std::string name = left.extract(left.begin()).key();
+    if (!name.ends_with('/') || List(root, name, &left).failed()) return true;
+  }
+  return false;
+}
+
 // Going on would soon lose the files of another computer, or of a disk that is away.
 int Refuse(const std::string& folder, size_t gone, size_t all) {
-  std::cerr
-      << folder << ": nothing was stored, since " << gone << " of the last backup's " << all
-      << " files are not here.\n"
-         "- Is the disk mounted?\n"
-         "- Are they those of another computer or folder? Give this one an archive of its own, "
-         "with a new name in ARCHIVE_NAME.\n"
-         "- Have you deleted or renamed them? Run \"backup-anyway\" once.\n";
+  std::cerr << folder << ": nothing was stored. " << gone << " of the last backup's " << all
+            << " files are not here, and the folder is another one, or empty.\n"
+               "- Is the disk mounted?\n"
+               "- Are they those of another computer or folder? Give this one an archive of its "
+               "own, with a new name in ARCHIVE_NAME.\n"
+               "- Is all as it should be? Run \"backup-anyway\" once.\n";
   all_well = false;
   return 0;
 }
 
 int BackUp(archive* ar, const std::string& folder, bool anyway) {
-  kiv_stat now;
-  const kiv_sys_result found = kiv_sync_stat(folder + '/', 0, now);
+  struct statx now = {};
+  const kiv_sys_result found =
+      kiv_sys_result::of_call(statx(AT_FDCWD, (folder + '/').c_str(), 0, STATX_BTIME, &now));
   if (found.failed()) return Skip(folder, found);
+  // The time of its creation tells a folder from that of another computer, and from the one that a
+  // disk is mounted on.
+  const std::string created =
+      std::to_string(now.stx_btime.tv_sec * 1'000'000'000 + now.stx_btime.tv_nsec);
   std::vector<std::string> gone;
   size_t all = 0;
   if (int result = FindGone(ar, folder, &gone, &all)) return result;
-  if (all > 0 && gone.size() >= all * 0.9 && !anyway) return Refuse(folder, gone.size(), all);
+  if (gone.size() > all / 2 && !anyway &&
+      (created != archive_get_meta(ar, AR_META_RESOURCE_ID) || !HasFiles(folder))) {
+    return Refuse(folder, gone.size(), all);
+  }
+  if (int result = archive_set_meta(ar, AR_META_RESOURCE_ID, created.c_str())) return result;
 
   archive_set_dedup(ar, true);
   if (!archive_slice_unfinished(ar)) {  // else a crash has left one open, and we go on in it
@@ -272,12 +291,17 @@ int RestoreAll(archive* ar, const std::string& root) {
   const kiv_sys_result made = kiv_sync_mkdir(root, 0700);
   if (made.failed()) return Skip(root, made);
   ar_slice slice;
-  if (int result = ar_slice_last(ar, &slice, /*also_open=*/false, /*full_only=*/false)) {
-    return result;
+  int result = ar_slice_last(ar, &slice, /*also_open=*/false, /*full_only=*/false);
+  if (result == AR_ERR_NOT_FOUND) {
+    result = ar_slice_last(ar, &slice, /*also_open=*/true, /*full_only=*/false);
+    std::cerr
+        << "No backup was ever finished. Only what the first one had stored can be restored.\n";
+    all_well = false;
   }
+  if (result < 0) return result;
   ar_item_list list;
   list.slice_id = slice.id;
-  int result = 0, more = ar_item_list_start(ar, &list);
+  int more = ar_item_list_start(ar, &list);
   for (; more > 0; more = ar_item_list_next(&list)) {
     const int restored = Restore(ar, root + list.item.name, list.item);
     if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
@@ -324,7 +348,8 @@ int Work(archive* ar, const std::string& what, const std::string& folder) {
   if (what == "backup-anyway") return BackUp(ar, folder, /*anyway=*/true);
   if (what == "restore") return RestoreAll(ar, folder);
   if (what == "verify") return Verify(ar);
-  return what == "prune" ? Prune(ar, 10) : AR_ERR_INVALID_PARAMS;
+  if (what == "prune") return Prune(ar, 10);
+  return what == "prune-to-last" ? Prune(ar, 1) : AR_ERR_INVALID_PARAMS;
 }
 
 int Run(const std::string& what, char** arguments, const char* password, ar_error* error) {
@@ -339,7 +364,7 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
   archive_set_plain_sort(ar);  // With paths for names, a backslash would have to be doubled.
   archive_set_autocommit_params(ar, 16 << 20, /*delay_ms=*/30'000, 0);
   const bool backs_up = what.starts_with("backup");
-  uint32_t mode = backs_up || what == "prune" ? AR_MODE_APPEND : AR_MODE_READONLY;
+  uint32_t mode = backs_up || what.starts_with("prune") ? AR_MODE_APPEND : AR_MODE_READONLY;
   if (backs_up) mode |= AR_OPEN_CREATE;
   const char* name = std::getenv("ARCHIVE_NAME");
   int result = archive_open(ar, dir, std::string(name ? name : "files") + ".qmrf", mode, error);
@@ -356,9 +381,9 @@ int Run(const std::string& what, char** arguments, const char* password, ar_erro
 int main(int argc, char** argv) {
   const char* password = std::getenv("ARCHIVE_PASSWORD");
   if ((argc != 4 && argc != 6) || password == nullptr) {
-    std::cerr
-        << "usage: ARCHIVE_PASSWORD=... [ARCHIVE_NAME=...] archive "
-           "backup|backup-anyway|restore|verify|prune FOLDER STORE [CERTIFICATE AUTHORITIES]\n";
+    std::cerr << "usage: ARCHIVE_PASSWORD=... [ARCHIVE_NAME=...] archive "
+                 "backup|backup-anyway|restore|verify|prune|prune-to-last FOLDER STORE "
+                 "[CERTIFICATE AUTHORITIES]\n";
     return 2;
   }
   kiv_process process;
@@ -370,6 +395,7 @@ int main(int argc, char** argv) {
     ar_error_init(&error);
     result = run_in(process, run);
   }
+  if (result == AR_ERR_NO_SPACE) error.message += ". Make room, or run \"prune-to-last\"";
   if (result == AR_ERR_PASSWORD_REQUIRED) error.message = "ARCHIVE_PASSWORD is wrong";
   if (result < 0) {
     std::cerr << argv[3] << ": " << ar_strerror(result) << ' ' << error.path << ' ' << error.message

@@ -148,15 +148,22 @@ class ArchiveExample(Installed):
             self.archive("backup", None, *store)
             self.archive("prune", None, *store)
         run("diff", "-r", self.files, self.restored(*store))
+        # Ten backups with this do not fit, and it would stay in them for ever.
+        (self.files / "changing").write_bytes(os.urandom(8 << 20))
+        with self.assertRaisesRegex(AssertionError, "quota is exceeded.*prune-to-last"):
+            self.archive("backup", None, *store)
+        self.archive("prune-to-last", None, *store)
+        self.archive("backup", None, *store)
+        run("diff", "-r", self.files, self.restored(*store))
 
     def test_the_files_of_another_computer_stay(self):
-        other = self.home / "other"
-        other.mkdir()
         for number in range(10):
             (self.files / f"mine {number}").write_text("text")
-            (other / f"theirs {number}").write_text("text")
         self.archive("backup")
-        (other / "mine 0").touch()  # Nine in ten are missing.
+        other = self.home / "other"
+        other.mkdir()
+        for name in "mine 0", *(f"theirs {number}" for number in range(10)):
+            (other / name).write_text("text")
         for _ in range(2):
             with self.assertRaisesRegex(AssertionError,
                                         "(?s) 9 of .* 10 files.*ARCHIVE_NAME.*backup-anyway"):
@@ -166,6 +173,29 @@ class ArchiveExample(Installed):
         run("diff", "-r", other, self.restored(ARCHIVE_NAME="other"))
         self.archive("backup-anyway", other)
         run("diff", "-r", other, self.restored())
+
+    def test_a_folder_may_have_new_names_every_night_but_not_be_empty(self):
+        for night in range(3):
+            dump = self.files / f"{night}/dump"
+            dump.parent.mkdir()
+            dump.write_text("text")
+            self.archive("backup")
+            run("diff", "-r", self.files, self.restored())
+            dump.rename(self.home / "dump")
+            with self.assertRaisesRegex(AssertionError, "(?s) 1 of .* 1 files.*mounted"):
+                self.archive("backup")  # The folders are there, as those that disks are mounted on.
+            dump.parent.rmdir()
+        self.archive("backup-anyway")
+        self.archive("backup")
+
+    def test_what_the_very_first_backup_has_stored_is_restored(self):
+        (self.files / "a").write_text("text")
+        (self.files / "b").write_bytes(os.urandom(90 * MB))
+        self.kill_backup_after(60 * MB)
+        with self.assertRaisesRegex(AssertionError, "No backup was ever finished"):
+            self.restored()
+        (restored,) = self.home.glob("*/restored")
+        self.assertEqual(contents_of(restored), {"a": b"text"})
 
     def test_a_restore_goes_on_after_a_damaged_file_but_not_without_its_storage(self):
         for number in range(10):
