@@ -10,6 +10,7 @@
 #include "libvornik/archive/slices/slices.h"
 #include "libvornik/archive/space/idle_space.h"
 #include "libvornik/archive/space/space.h"
+#include "libvornik/archive/state/position.h"
 #include "libvornik/archive/state/settings.h"
 #include "libvornik/archive/state/transactions.h"
 #include "libvornik/engine/volume_names.h"
