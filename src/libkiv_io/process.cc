@@ -1,5 +1,7 @@
 #include "libkiv_io/process.h"
 
+#include <semaphore.h>
+
 #include <exception>
 
 #include "libkiv_io/internal/event_loop.h"
@@ -10,14 +12,18 @@
 kiv_process::kiv_process() : state(new kiv::ProcessState(*this)) {}
 
 kiv_process::~kiv_process() {
-  // `exit` was called by a coroutine or a worker, or by a signal's handler in the midst of a call.
-  // So that can't be waited for, and goes on until the program has ended.
-  const bool is_exit_within = kiv::this_thread.process == this || kiv::this_thread.is_posting;
+  // `exit` was called by a coroutine or a worker, or by a signal's handler on a thread of the
+  // runtime or in the midst of a call. So that can't be waited for, and goes on until the program
+  // has ended.
+  const kiv::ThreadState& here = kiv::this_thread;
+  const bool is_exit_within = here.is_loop || here.process == this || here.is_posting;
   // Destroying what was inherited would wait for threads that this process does not have.
   if (is_exit_within || state->is_inherited()) return;
   state->terminate();
   state->wait();
-  delete state;
+  // The last one stays: while the program ends, other threads may still call it.
+  static constinit std::atomic<kiv::ProcessState*> last = nullptr;
+  delete last.exchange(state);
 }
 
 int kiv_process_start(kiv_process& process, std::string name) {
@@ -76,21 +82,29 @@ class Errand {
 
 // Tells a thread that it may go on. Both sides own it, since the thread may be gone before it is
 // woken. It has no mutex: a signal's handler that calls `exit` on the waiting thread would keep
-// that for ever.
+// that for ever. Nor does the thread wait on the flag itself: `std::atomic` yields the core first,
+// which costs more than sleeping on a busy machine.
 class Gate {
  public:
+  Gate() { sem_init(&opened_, 0, 0); }
+  Gate(const Gate&) = delete;
+  ~Gate() { sem_destroy(&opened_); }
+
   void open() {
     is_open_ = true;
-    is_open_.notify_one();
+    sem_post(&opened_);
   }
 
   void pass() {
     thread_local Spinner spinner;
-    if (!spinner.await(is_open_)) is_open_.wait(false);
+    if (spinner.await(is_open_)) return;
+    while (sem_wait(&opened_) != 0) {  // A signal has come.
+    }
   }
 
  private:
   std::atomic<bool> is_open_ = false;
+  sem_t opened_;
 };
 
 void run_for_coroutine(kiv_process& process, Errand& errand) {
@@ -108,8 +122,10 @@ void run_for_coroutine(kiv_process& process, Errand& errand) {
 
 void run_for_thread(kiv_process& process, Errand& errand) {
   const auto finished = std::make_shared<Gate>();
+  bool has_ended = false;
   kiv_job entry;
-  kiv_job_init(&process, entry, [&errand, &finished] {
+  kiv_job_init(&process, entry, [&errand, &finished, &has_ended, state = process.state] {
+    if (has_ended = !state->is_running(); has_ended) return finished->open();
     kiv_co_create(nullptr, [&errand, finished] {
       errand.run();
       finished->open();
@@ -120,6 +136,7 @@ void run_for_thread(kiv_process& process, Errand& errand) {
   const WorkerPool::Absence absence;
   kiv_job_wakeup(entry);
   finished->pass();
+  if (has_ended) ProcessState::refuse_call();
 }
 
 }  // namespace

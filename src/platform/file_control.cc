@@ -135,7 +135,7 @@ int GetKnownState(int fd, FileState& state) {
            int64_t{status.stx_ctime.tv_sec} * 1'000'000'000 + status.stx_ctime.tv_nsec};
   return 0;
 }
-timespec StatusChangeTime(const struct stat& status) { return status.st_ctim; }
+
 timespec AccessTime(const struct stat& status) { return status.st_atim; }
 
 dev_t MakeDevice(uint32_t major, uint32_t minor) { return makedev(major, minor); }

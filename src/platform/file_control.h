@@ -72,7 +72,6 @@ int SetMode(const char* path, mode_t mode);
 timespec ModificationTime(const struct stat& status);
 // The time of the last change of any kind, which nobody can set.
 timespec ChangeTime(const struct stat& status);
-timespec StatusChangeTime(const struct stat& status);
 timespec AccessTime(const struct stat& status);
 
 dev_t MakeDevice(uint32_t major, uint32_t minor);

@@ -4,12 +4,10 @@
 
 namespace Platform {
 
-bool IsRoots(uid_t owner) {
+bool IsOursOrRoots(uid_t owner) {
   struct stat top;
-  return owner == 0 || (lstat("/", &top) == 0 && owner == top.st_uid);
+  return owner == geteuid() || owner == 0 || (lstat("/", &top) == 0 && owner == top.st_uid);
 }
-
-bool IsOursOrRoots(uid_t owner) { return owner == geteuid() || IsRoots(owner); }
 
 bool OnlyWeMayChange(const struct stat& folder) {
   return (folder.st_mode & (S_IWGRP | S_IWOTH)) == 0 && IsOursOrRoots(folder.st_uid);
@@ -22,6 +20,11 @@ bool IsOpenToAll(const struct stat& folder) {
 
 bool MayFollow(const struct stat& folder, const struct stat& link, const struct stat& target) {
   return OnlyWeMayChange(folder) || IsOursOrRoots(link.st_uid) || link.st_uid == target.st_uid;
+}
+
+bool MayFollowInTree(const struct stat& folder, const struct stat& link) {
+  const uid_t user = geteuid();
+  return OnlyWeMayChange(folder) || (user != 0 && link.st_uid == user);
 }
 
 bool MayTake(const struct stat& folder, const struct stat& entry, uid_t for_whom) {

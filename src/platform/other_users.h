@@ -11,7 +11,6 @@ namespace Platform {
 // Whether it is ours or root's. A user namespace that does not know root shows another one, to whom
 // "/" belongs too.
 bool IsOursOrRoots(uid_t owner);
-bool IsRoots(uid_t owner);
 
 // Whether only we and root may add, rename and remove the entries of a folder. Then all its names
 // are followed as the host does it.
@@ -23,6 +22,10 @@ bool IsOpenToAll(const struct stat& folder);
 // Whether a link in `folder` counts that leads to `target`. Our own and root's do. So does another
 // user's to something of his own, which he could also put there without a link.
 bool MayFollow(const struct stat& folder, const struct stat& link, const struct stat& target);
+
+// The same for a link that nobody has named: it was met on the way in a tree that is backed up or
+// restored. Where others may write, root follows none, and we only our own.
+bool MayFollowInTree(const struct stat& folder, const struct stat& link);
 
 // Whether we may fill or change what is in `folder` already, for ourselves or for the user whom it
 // is for. In a folder like /tmp it may have been laid there for us.

@@ -1,7 +1,8 @@
 // early_end HOST:PORT CERTIFICATE AUTHORITIES VERSION WORK END: a program that ends, with status 7,
 // in the middle of its work on the storage service, and has closed nothing.
 //
-// WORK  idle, reading, writing, unsynced; or through the functions for plain threads: file, archive
+// WORK  idle, reading, writing, unsynced, calling (from plain threads that never stop); or through
+//       the functions for plain threads: file, archive
 // END   return, exit, signal, atexit, coroutine: what leaves `main`, or calls `exit`
 
 #include <libkiv_io/clock.h>
@@ -20,6 +21,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 constexpr int kStatus = 7;
@@ -126,6 +128,11 @@ void Work(kiv_process& process, char** arguments) {
   const std::string_view work = arguments[4];
   if (work != "file" && work != "archive") {
     run_in(process, [&] { return Begin(client, work); });
+    for (int caller = 0; work == "calling" && caller < 4; ++caller) {
+      std::thread([&process] {
+        for (;;) run_in(process, [] {});
+      }).detach();
+    }
     while (IsTimeLeft()) usleep(1000);
     return;
   }

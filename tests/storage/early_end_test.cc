@@ -27,6 +27,8 @@ constexpr EarlyEnd kCases[] = {
     {"idle", "signal"},
     {"idle", "atexit"},
     {"idle", "coroutine"},
+    {"calling", "exit"},
+    {"calling", "signal"},
     {"reading", "return"},
     {"reading", "signal"},
     {"reading", "exit", !kLosesBytes, kGoneInARead},

@@ -107,7 +107,7 @@ class Table:
         ending = console[console.rfind("####\n") + 5 :].splitlines()
         self.assertTrue(ending, console)
         self.assertCountEqual(set(ending), ending, console)
-        self.assertNotRegex("\n".join(ending), r"(?m)0x[0-9a-f]{5}|^\|", console)
+        self.assertNotRegex("\n".join(ending), r"(?m)0x[0-9a-f]{5}|^\||^error:|registry key", console)
         for text in texts:
             self.assertIn(text.format(**pc.names), "\n".join(ending), console)
 
@@ -300,6 +300,7 @@ DELETING = "Attempt to delete the file TESTDATA.DAT from the cloud storage"
 NOT_PARSED = framed("Fail to parse command line. Please check command line parameters")
 UNREACHABLE = framed("Can't connect to some servers, see above error messages for details.")
 NO_CERTIFICATE = framed("No speetest done because agent is not installed and 2FA is enabled. …")
+STRAY_WORD = "A word of the command line is not used, …"
 PROXY_IGNORED = "The value of -x names no proxy, … Write it as -x=[user:password@]host[:port]…"
 CHECK_THE_CLOCK = "…Check this machine's clock, and whether a proxy or firewall opens …"
 BLOCKED = "Backups may fail: this machine cannot reach "
@@ -353,9 +354,11 @@ class CommandLine(Table, ToolTest):
         Run("nor is the address of a script", "-x=http://{proxy}:{proxy_port}/proxy.pac -c=none", 0,
             [PROXY_IGNORED, HOSTS_ONLY], counters={"proxy.connections": 0}),
         Run("a blank has cut the proxy off", "-x= gate:p0rt-cullis@{proxy} -c=none", 0,
-            ["-x= has no value: …", ASKED, HOSTS_ONLY], never=["…cullis…"], scenario=PROXY),
+            [STRAY_WORD, ASKED, HOSTS_ONLY], never=["…cullis…"], scenario=PROXY),
+        Run("its dash was copied from a letter", "–x=gate:p0rt-cullis@{proxy} -c=none", 0,
+            [STRAY_WORD, ASKED, HOSTS_ONLY], never=["…cullis…"], scenario=PROXY),
         Run("where only the proxy leads out", "-h=127.0.0.1 -x= {proxy}", 4, [ASKED],
-            leaves=["-x= has no value: ", "No connection to 127.0.0.1:443"]),
+            leaves=["A word of the command line is not used", "No connection to 127.0.0.1:443"]),
         Run("the way to write it works", "-x=http=gate:a=b@{proxy}:{proxy_port} -c=none", 0,
             [HOSTS_ONLY], never=[PROXY_IGNORED],
             scenario={"proxy": {"user": "gate", "password": "a=b"}}),
@@ -454,7 +457,7 @@ class Login(Table, ToolTest):
                     "server is not blocked by firewall and name of proxy server is resolved")],
             own_network=True),
         Run("a wrong proxy password", "-x=gate:wrong@{proxy}:{proxy_port}", 2,
-            ["| …407: check the proxy's user and password. Only Basic …", "| Caused by error …407"],
+            ["| …407: check the proxy's user and password, as in -x=… Only Basic …", "| Caused by error …407"],
             leaves=["{rest}:443 through proxy {proxy}:{proxy_port}", "user and password"],
             never=[CHECK_THE_CLOCK], scenario=PROXY, counters={"rest.connections": 0}),
         Run("only the system's authorities know the service", "", 2,
@@ -626,7 +629,7 @@ class Certificates(Table, ToolTest):
         Run("a certificate of no account", "-c=my.pem", 2, ["Error 0x4000e: …'www'."],
             prepare=file(common_name="www")),
         Run("an expired certificate", "-c=my.pem", 2, ["/CN=1#alice/…", "certificate expired"],
-            prepare=file(kind="expired")),
+            ends=["registering the backup agent again"], prepare=file(kind="expired")),
         Run("a stranger's certificate", "-c=my.pem", 2,
             ["server doesn't trust our certificate (unknown ca)"], prepare=file(kind="stranger")),
         *in_both_versions(

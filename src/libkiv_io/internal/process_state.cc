@@ -1,7 +1,9 @@
 #include "libkiv_io/internal/process_state.h"
 
 #include <algorithm>
+#include <chrono>
 #include <system_error>
+#include <thread>
 
 #include "libkiv_io/bug.h"
 #include "libkiv_io/log.h"
@@ -84,7 +86,13 @@ void ProcessState::add_termination_job(std::function<void()> job) {
 }
 
 void ProcessState::require_running() const {
-  if (!is_running()) kiv_fatal("the runtime process is not running");
+  if (!is_running()) refuse_call();
+}
+
+void ProcessState::refuse_call() {
+  constexpr std::chrono::seconds kLongestEnd(5);
+  if (!this_thread.is_loop) std::this_thread::sleep_for(kLongestEnd);
+  kiv_fatal("the runtime process is not running");
 }
 
 void ProcessState::add(kiv_coroutine& coroutine) {

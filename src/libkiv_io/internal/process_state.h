@@ -30,8 +30,12 @@ class ProcessState {
   // Whether it was made in a process of the host from which this one was forked. Another thread may
   // have been starting or ending it then, so not even its mutex can be used.
   bool is_inherited() const { return generation_ != forks; }
+  bool is_running() const { return phase_ == Phase::running && !is_inherited(); }
   // Fatal unless the process is running.
   void require_running() const;
+  // Reports that it isn't. A plain thread does so after a while: if the program is ending on
+  // another one, it ends first, and with its own status.
+  [[noreturn]] static void refuse_call();
   WorkerPool& pool(kiv_pool which) { return which == kiv_pool::io ? io_pool_ : cpu_pool_; }
 
   // Event loop only.
@@ -43,7 +47,6 @@ class ProcessState {
  private:
   enum class Phase { idle, running, ended };
 
-  bool is_running() const { return phase_ == Phase::running && !is_inherited(); }
   void wind_down();
   void end();
 

@@ -24,7 +24,7 @@ int NoPassPhrase(char* /*buffer*/, int /*size*/, int /*writing*/, void* /*contex
 
 // A failure of the file itself says more than OpenSSL's complaint about what it got.
 [[noreturn]] void Fail(ri_file& file, Common::Error error) {
-  const Common::Error ssl_errors = Network::GetSslErrors("OpenSSL says:");
+  const Common::Error ssl_errors = Network::GetSslErrors("OpenSSL says");
   throw error.SetCause(file.HasError() ? file.TakeError() : ssl_errors);
 }
 

@@ -9,12 +9,14 @@
 #include <system_error>
 #include <vector>
 
+#include "trelvik/config/registry/reg_errors.h"
 #include "trelvik/core/command_line/parser.h"
 #include "trelvik/core/error_message.h"
 #include "trelvik/core/text/control_characters.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
+#include "trelvik/network/errors.h"
 #include "trelvik/network/http/errors.h"
 #include "trelvik/network/rest/errors.h"
 #include "trelvik/network/rest/service_addresses.h"
@@ -108,6 +110,11 @@ std::string ShownText(const Common::ErrorData& record) {
   return names_file ? std::string(*path) + ": " + text : text;
 }
 
+// Whether the causes with this code tell nothing that the error above them has not said plainly.
+bool IsTechnicalDetail(Common::ErrorCode code) {
+  return code == Network::kSslError || code == Common::kRegSubkeyNotFound;
+}
+
 // The lines of `text` that `summary` does not have.
 std::string LinesMissingIn(const std::string& summary, const std::string& text) {
   std::string missing;
@@ -127,6 +134,7 @@ std::string SumUp(const Common::Error& error) {
   for (auto* record = error.Head(); record != nullptr; record = record->Cause()) {
     // Where a transfer's error explains itself, libcurl's own words add nothing.
     if (is_explained && GetModuleCode(record->Code()) == Http::kCurlErrorModule) continue;
+    if (record != error.Head() && IsTechnicalDetail(record->Code())) continue;
     const std::string shown = ShownText(*record);
     is_explained = shown.find('\n') != std::string::npos;
     std::istringstream text(shown);

@@ -86,17 +86,6 @@ bool HasPath(std::string_view server) {
   return server.find('/', scheme == kNowhere ? 0 : scheme + 3) != kNowhere;
 }
 
-// As in "-x=": all that take a value have one letter.
-bool IsEmptyArgument(std::string_view token) {
-  return token.size() == 3 && IsKeyword(token) && (token[2] == '=' || token[2] == ':');
-}
-
-// Whether a word stands behind the token, as in "-x= proxy:3128".
-bool HasLostValue(std::span<const char* const> tokens, size_t index) {
-  return IsEmptyArgument(tokens[index]) && index + 1 < tokens.size() &&
-         !IsKeyword(tokens[index + 1]);
-}
-
 // An empty one, as a script with an unset variable gives it, counts as none.
 Common::String HostOrDefault(const Common::CommandLine& line) {
   const Common::String host = line.GetNamedArgValue(kHost, {});
@@ -133,9 +122,7 @@ Options ParseOptions(int argc, const char* const* argv) {
       .Help = line.IsOptionSpecified(kHelp),
       .AllStorage = line.IsOptionSpecified(kAllStorage),
   };
-  for (int i = 1; i < argc; ++i) {
-    if (HasLostValue(std::span(argv, argc), i)) options.EmptyArgument = argv[i];
-  }
+  options.HasStrayWord = !std::all_of(argv + std::min(argc, 1), argv + argc, IsKeyword);
   const Common::String proxy = line.GetNamedArgValue(kProxy, {});
   GetProxySettings(proxy, options.Proxy);
   options.ProxyIgnored = options.Proxy.Host.empty() && !proxy.empty();
@@ -148,11 +135,12 @@ void HideSecrets(int argc, char** argv) {
   constexpr size_t kValueStart = 3;  // as in "-x=value"
   constexpr std::string_view kSecretArguments = "xtp";
   const auto hide = [](char* text) { std::memset(text, '*', std::strlen(text)); };
-  for (int i = 1; i < argc; ++i) {
-    if (HasLostValue(std::span(argv, argc), i)) hide(argv[i + 1]);
-  }
-  for (char* argument : std::span(argv, argc)) {
+  for (char* argument : std::span(argv, argc).subspan(std::min(argc, 1))) {
     const std::string_view text = argument;
+    if (!IsKeyword(text)) {
+      hide(argument);
+      continue;
+    }
     if (text.size() <= kValueStart || (text[2] != '=' && text[2] != ':')) continue;
     const bool is_secret = kSecretArguments.find(text[1]) != kNowhere ||
                            (text[1] == 'h' && text.find('@') != kNowhere);

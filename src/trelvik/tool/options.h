@@ -16,7 +16,7 @@ struct Options {
   Network::HttpProxySettings Proxy;  // -x
   bool ProxyIgnored = false;         // -x has a value, which names no proxy
   bool ProxyLoginExposed = false;    // -x has a password and https://, which does not protect it
-  std::string EmptyArgument;         // one like "-x=", behind which a stray word stands
+  bool HasStrayWord = false;         // one without a '-' or '/' in front, which is never used
   bool PasswordGiven = false;        // -p, whose value is never used
   bool Verbose = false;              // -v
   bool V2Storage = false;            // -v2
@@ -28,8 +28,8 @@ struct Options {
 Options ParseOptions(int argc, const char* const* argv);
 
 // Overwrites the password of -x, the token of -t and whatever else is secret in the command line:
-// any user of the machine can read it in the list of processes. So does a word that a blank has cut
-// off its argument.
+// any user of the machine can read it in the list of processes. A stray word may be a secret too,
+// which a blank has cut off its argument.
 void HideSecrets(int argc, char** argv);
 
 // The usage text, on standard output.

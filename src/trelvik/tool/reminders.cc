@@ -7,9 +7,7 @@
 namespace Tool {
 
 void WarnOfLostValues(const Options& options) {
-  if (!options.EmptyArgument.empty()) {
-    Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_ARGUMENT_EMPTY, options.EmptyArgument));
-  }
+  if (options.HasStrayWord) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_STRAY_WORD));
   if (options.ProxyIgnored) Warn(LOG_TAG, Core::FormatString(TEXT_TOOL_PROXY_IGNORED));
 }
 

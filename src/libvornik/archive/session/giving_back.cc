@@ -33,13 +33,15 @@ bool would_end_all_reading(const archive* ar) {
          orvel_client_get_proto(ar_io_orvel_get_dir_client(dir)) == kOrvelProtoV2;
 }
 
-// Both thresholds. The share is of what takes storage.
-bool is_enough(archive* ar, uint64_t unused, uint64_t least) {
+// The share is of what takes storage.
+bool is_share(archive* ar, uint64_t unused, uint32_t percent) {
   ar_space_usage usage;
   archive_get_space_usage(ar, &usage);
-  return unused >= least &&
-         __uint128_t{unused} * 100 >=
-             __uint128_t{usage.total - usage.deallocated} * ar->settings->punch.percent;
+  return __uint128_t{unused} * 100 >= __uint128_t{usage.total - usage.deallocated} * percent;
+}
+
+bool reaches_thresholds(archive* ar, uint64_t unused, uint64_t least) {
+  return unused >= least && is_share(ar, unused, ar->settings->punch.percent);
 }
 
 void log_failure(const archive* ar, int result) {
@@ -100,12 +102,12 @@ int ar_give_back_unneeded(archive* ar) {
 }
 
 bool ar_holes_are_due(archive* ar) {
-  return is_enough(ar, ar->space->unused_bytes(), ar->settings->punch.size) &&
+  return reaches_thresholds(ar, ar->space->unused_bytes(), ar->settings->punch.size) &&
          ar_has_idle_space(ar) > 0;
 }
 
 bool ar_is_much(archive* ar, uint64_t unused) {
-  return is_enough(ar, unused, ar->settings->punch.size / kEarlier);
+  return reaches_thresholds(ar, unused, ar->settings->punch.size / kEarlier);
 }
 
 bool ar_give_back_if_much(archive* ar) {
@@ -121,6 +123,20 @@ bool ar_give_back_if_much(archive* ar) {
 int ar_commit_with_holes(archive* ar, const char* type, uint32_t flags) {
   if (ar_give_back_if_much(ar)) ar->transactions->mark_dirty();
   return commit(ar, type, flags);
+}
+
+int ar_make_room(archive* ar) {
+  const ar_io* io = ar->io.get();
+  if (ar_io_is_multivolume(io) || ar_io_is_object_storage(io)) return 0;
+  if (!is_share(ar, ar->space->unused_bytes(), 50)) return 0;
+  const int released = ar_give_back_unneeded(ar);
+  log_failure(ar, released);
+  // Without a commit the next open does it again. That is worth one only where it ends all reading,
+  // and no upgrade.
+  if (released > 0 && would_end_all_reading(ar) && ar->pending_upgrade == nullptr) {
+    ar->transactions->mark_dirty();
+  }
+  return archive_get_write_error(ar);
 }
 
 void ar_remove_left_over_objects(archive* ar) {

@@ -146,6 +146,7 @@ CO_TEST(GivingBack, AFullStorageTakesTheNextBackupAtTheSecondTry) {
 
 // Merges write index pages anew again and again, and need many times the room of what is left.
 CO_TEST(GivingBack, AFirstBackupOfManySmallFilesTakesLittleMoreThanItNeeds) {
+  constexpr int kFiles = 100'000;
   const TestStorage storage;
   FaultyDir disk(storage);
   const TestArchive ar(disk.get(), kCreate, [](archive* each) {
@@ -158,13 +159,14 @@ CO_TEST(GivingBack, AFirstBackupOfManySmallFilesTakesLittleMoreThanItNeeds) {
     return {};
   };
   ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
-  for (int i = 0; i < 30'000; ++i) {
-    ASSERT_EQ(Put(ar, std::to_string(i * 7919 % 30'000) + std::string(200, 'x'), "bytes"), 0);
+  for (int i = 0; i < kFiles; ++i) {
+    ASSERT_EQ(Put(ar, std::to_string(int64_t{i} * 7919 % kFiles) + std::string(200, 'x'), "bytes"),
+              0);
   }
   ASSERT_EQ(archive_slice_finish(ar), 0);
   ASSERT_EQ(archive_commit(ar), 0);
   const ar_space_usage usage = UsageOf(ar);
-  EXPECT_LT(most, 3 * (usage.data + usage.meta));
+  EXPECT_LT(most, 5 * (usage.data + usage.meta));
   EXPECT_EQ(Validate(ar), 0);
 }
 

@@ -137,7 +137,7 @@ int load_archive(archive* ar, const ar_found_header& header) {
   if (ar_is_readonly(ar)) return 0;
   ar_space_cache_populate(ar);
   if (const int result = ar_reopen_init(ar)) return result;
-  return header.is_chosen ? give_up_later_commits(ar) : 0;
+  return header.is_chosen ? give_up_later_commits(ar) : ar_make_room(ar);
 }
 
 void take_into_use(archive* ar) {

@@ -55,8 +55,16 @@ Common::String ExplainFailure(kiv_err number, Common::StringView server, bool la
   }
   const Common::String text =
       Core::FormatString(TEXT_ORVELSTORAGE_REQUEST_FAILED, server, kiv_strerror(number));
-  if (number != KIV_ERR_WRONG_LOCK_ID) return text;
-  return text + u' ' + Core::FormatString(TEXT_ORVELSTORAGE_LOCK_LOST);
+  switch (number) {
+    case KIV_ERR_WRONG_LOCK_ID:
+      return text + u' ' + GetTextFromMessageFile(TEXT_ORVELSTORAGE_LOCK_LOST);
+    case KIV_ERR_SSL_CERT_REVOKED:
+    case KIV_ERR_SSL_CERT_EXPIRED:
+    case KIV_ERR_SSL_CERT_UNTRUSTED:
+      return text + u' ' + GetTextFromMessageFile(TEXT_ORVELSTORAGE_NEW_CERTIFICATE);
+    default:
+      return text;
+  }
 }
 
 Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCode otherwise,

@@ -50,7 +50,8 @@ Common::String ExplainTrouble(const orvel_trouble& trouble, const EndpointConfig
     case orvel_step::tls:
       return Network::ExplainFailedHandshake(trouble.connect_errno == ETIMEDOUT ? "" : met);
     case orvel_step::own_certificate:
-      return FormatString(TEXT_ORVELSTORAGE_CAUSE_OWN_CERTIFICATE, met);
+      return FormatString(TEXT_ORVELSTORAGE_CAUSE_OWN_CERTIFICATE, met,
+                          GetTextFromMessageFile(TEXT_ORVELSTORAGE_NEW_CERTIFICATE));
     case orvel_step::certificate:
       return FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, met,
                           GetTextFromMessageFile(TEXT_NETWORK_CERTIFICATE_ADVICE));

@@ -65,10 +65,12 @@ void EasyFileRestorer::SetTimes(file_times times) {
 void EasyFileRestorer::SetOwnerAndPermissions(const posix_identity& identity) {
   // The owner comes first, since changing it clears the set-id bits.
   Common::Error refusal = entry_.SetOwner(identity.Owner, identity.Group);
-  // A program must not come to run as the user who restored it.
+  // A program must not come to run as the user who restored it. On a folder, the bits
+  // only say whose its new entries are.
   uint32_t withheld = refusal ? kSetIdBits : 0;
   if (identity.Owner == kUnknownAttribute) withheld |= S_ISUID;
   if (identity.Group == kUnknownAttribute) withheld |= S_ISGID;
+  if (type_ == file_type::directory) withheld = 0;
   RecordUnlessUnsupported(std::move(refusal));
   if (identity.Permissions == kUnknownAttribute) return;
   RecordUnlessUnsupported(entry_.SetPermissions(identity.Permissions & ~withheld));

@@ -1,12 +1,13 @@
 #include "trelvik/file/posix/open_folder.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <memory>
+
+#include "platform/other_users.h"
 
 namespace {
 
@@ -70,8 +71,7 @@ OpenFolder OpenFolder::OpenBehind(const std::string& name, bool& is_refused) con
     errno = ENOTDIR;
     return {};
   }
-  const bool is_own = geteuid() != 0 && status.st_uid == geteuid();
-  is_refused = !is_own && !Platform::OnlyWeMayChange(around);
+  is_refused = !Platform::MayFollowInTree(around, status);
   if (is_refused) errno = EACCES;
   if (is_refused || Platform::ReadLink(link.Get(), "", target) != 0) return {};
   return OpenFolder(UniqueFd(openat(Descriptor(), target.c_str(), kHoldFolder)));

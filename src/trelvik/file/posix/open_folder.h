@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "platform/held_entry.h"
-#include "platform/other_users.h"
 
 // A folder that is held open. Whatever others do to its path meanwhile, these operations act in
 // this very folder, and none of them follows a link in an entry's place: root may work in a folder
@@ -31,8 +30,8 @@ class OpenFolder {
     return OpenFolder(Platform::HoldFolderWithoutLinks(AT_FDCWD, path));
   }
 
-  // Opens a folder of the tree below this one; `path` has no "..". Links count where only we and
-  // root may write. Elsewhere root follows none, and others only their own.
+  // Opens a folder of the tree below this one; `path` has no "..". Links on the way
+  // have to pass Platform::MayFollowInTree.
   OpenFolder OpenBelow(const std::string& path, std::string* refused = nullptr) const;
 
   explicit operator bool() const { return static_cast<bool>(fd_); }
@@ -64,8 +63,6 @@ class OpenFolder {
 
   Platform::UniqueFd fd_;
 };
-
-using Platform::IsRoots;
 
 // Whether both records are of the same entry. That is certain while one of them is held.
 bool IsSameEntry(const struct stat& first, const struct stat& second);

@@ -11,6 +11,7 @@
 #include "platform/access_lists.h"
 #include "platform/extended_attributes.h"
 #include "platform/file_control.h"
+#include "platform/other_users.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/file/posix/node_kind.h"
 #include "trelvik/file/posix/posix_path.h"

@@ -94,7 +94,7 @@ int64_t posix_dir::stat_iterator::ModificationTime() {
 }
 
 int64_t posix_dir::stat_iterator::StatusChangeTime() {
-  return StatFile() ? ToMilliseconds(Platform::StatusChangeTime(status_)) : 0;
+  return StatFile() ? ToMilliseconds(Platform::ChangeTime(status_)) : 0;
 }
 
 int64_t posix_dir::stat_iterator::AccessTime() {

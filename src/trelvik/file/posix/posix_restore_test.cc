@@ -388,28 +388,33 @@ TEST_F(PosixRestore, WhereTheFolderAllowsNoNewFileTheOldOneIsOverwritten) {
   EXPECT_EQ(CodeOf(Restore(*dir_, u"folder/entry", {kData}).Cause()), kFileAccessDenied);
 }
 
-TEST_F(PosixRestore, AFileStaysInItsGroupWhereItsOwnerIsRefused) {
+TEST_F(PosixRestore, AnEntryStaysInItsGroupWhereItsOwnerIsRefused) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
   constexpr gid_t kGroup = 456, kOther = TestSupport::OtherUser::kId;
   FileError(LINE_TAG, kFileEof);  // loads the texts, which that user may not be able to reach
   Shell("chmod 755 . && mkdir folder && chown 65534 folder");
   Chunk colleagues = Identity(0, 0660, "", /*owner=*/123);
   colleagues.second.replace(12, 4, Number(kGroup, 4));
-  const std::pair<const char*, std::vector<Chunk>> cases[] = {
-      {"printf older > entry && chown 0:456 entry && chmod 660 entry", {kData}},
+  Chunk folder = Identity(128, 02770, "", /*owner=*/123);
+  folder.second.replace(12, 4, Number(kGroup, 4));
+  const std::tuple<const char*, std::vector<Chunk>, const char*> cases[] = {
+      {"printf older > entry && chown 0:456 entry && chmod 660 entry", {kData}, "660 data"},
       {"printf older > entry && chown 0:456 entry && chmod 660 entry",
-       {kData, Identity(0, 0660, "", /*owner=*/0)}},
-      {"true", {kData, colleagues}},
+       {kData, Identity(0, 0660, "", /*owner=*/0)},
+       "660 data"},
+      {"true", {kData, colleagues}, "660 data"},
+      {"true", {folder}, "2770 "},  // so that its new files are the group's too
   };
-  for (const auto& [before, chunks] : cases) {
+  for (const auto& [before, chunks, outcome] : cases) {
     Shell("cd folder && "s + before);
     ASSERT_EQ(setgroups(1, &kGroup), 0);
     ASSERT_EQ(setegid(kOther) | seteuid(kOther), 0);
     const Common::Error error = Restore(*dir_, u"folder/entry", chunks);
     ASSERT_EQ(seteuid(0) | setegid(0), 0);
     EXPECT_FALSE(error);
-    EXPECT_EQ(Shell("stat --printf '%u:%g %a ' folder/entry; cat folder/entry; rm folder/entry"),
-              "65534:456 660 data");
+    EXPECT_EQ(Shell("cd folder && stat --printf '%u:%g %a ' entry && "
+                    "find entry -type f -exec cat {} + && rm -r entry"),
+              "65534:456 "s + outcome);
   }
 }
 
