@@ -7,7 +7,6 @@
 #include <set>
 #include <utility>
 
-#include "libkiv_io/coroutine.h"
 #include "libkiv_io/log.h"
 #include "libvornik/engine/idle_files.h"
 #include "libvornik/engine/storage.h"
@@ -89,9 +88,10 @@ std::optional<ar_vol_uuid> read_uuid(ar_io* io) {
   return uuid;
 }
 
-// Of a file that begins like a volume. It may be a copy of another volume, or have stayed behind
-// when an archive of the same name was moved away.
-int find_owner(ar_io* io, uint32_t index, const std::optional<ar_vol_uuid>& uuid, ar_error* error) {
+// What begins like a volume may be a copy of another one, or have stayed behind when an archive of
+// the same name was moved away.
+int judge(ar_io* io, uint32_t index, const std::optional<ar_vol_uuid>& uuid, ar_error* error) {
+  if (const int made = vol_is_made(io, index, error); made <= 0) return made;
   ar_error details;
   const int result = look_into(io, index, &details, [&](auto* file) {
     return vol_find_writer(file, index, uuid, &details);
@@ -109,76 +109,26 @@ int find_owner(ar_io* io, uint32_t index, const std::optional<ar_vol_uuid>& uuid
   return kNoVolume;
 }
 
-// Finds the highest volume among files with such names, given from the highest down.
-class highest_volume_search {
- public:
-  highest_volume_search(ar_io* io, std::vector<uint32_t> indices, bool has_first)
-      : io_(io),
-        indices_(std::move(indices)),
-        has_first_(has_first),
-        verdicts_(indices_.size()),
-        end_(indices_.size()) {}
-
-  // 0 with the index, which is 0 if there is none, or a failure.
-  int run(uint32_t* highest, ar_error* error) {
-    if (indices_.empty()) return 0;
-    uuid_ = read_uuid(io_);
-    judge_next();
-    // People may keep thousands of copies, and each look goes to a worker and back several times.
-    constexpr size_t kAtOnce = 32;
-    std::vector<kiv_co_ref> lanes(next_ < end_ ? std::min(kAtOnce, end_ - next_) : 0);
-    for (kiv_co_ref& lane : lanes) {
-      lane = kiv_co_create(io_->context.get(), [this] {
-        while (next_ < end_) judge_next();
-        return 0;
-      });
-    }
-    for (const kiv_co_ref& lane : lanes) kiv_co_join(lane);
-
-    if (end_ < indices_.size() && verdicts_[end_] < 0) {
-      ar_error_test_and_set(error, &details_);
-      return verdicts_[end_];
-    }
-    *highest = choose();
-    return 0;
+// The highest volume among files with such names, given from the highest down; 0 if there is none.
+int find_highest(ar_io* io, const std::vector<uint32_t>& indices, bool has_first, uint32_t* highest,
+                 ar_error* error) {
+  *highest = 0;
+  if (indices.empty()) return 0;
+  const std::optional<ar_vol_uuid> uuid = read_uuid(io);
+  // A writer makes its volumes one after the other, so nothing that a crash has left lies behind a
+  // gap. Without volume 0, others may be missing too.
+  uint32_t expected = 0;
+  for (const uint32_t index : indices) {
+    const int verdict = judge(io, index, uuid, error);
+    if (verdict < 0) return verdict;
+    if (has_first && (verdict == kNoVolume || index != expected)) *highest = 0;
+    if (verdict != kNoVolume && *highest == 0) *highest = index;
+    if (verdict == kVolume) return 0;
+    expected = index - 1;
   }
-
- private:
-  // Nobody needs to look behind one that is a volume, or cannot be read.
-  void judge_next() {
-    const size_t place = next_++;
-    ar_error details;
-    int verdict = vol_is_made(io_, indices_[place], &details);
-    if (verdict > 0) verdict = find_owner(io_, indices_[place], uuid_, &details);
-    verdicts_[place] = verdict;
-    if (verdict == kNoVolume || verdict == kFollower || place > end_) return;
-    end_ = place;
-    details_ = std::move(details);
-  }
-
-  uint32_t choose() const {
-    // A writer makes its volumes one after the other, so nothing that a crash has left lies behind
-    // a gap. Without volume 0, others may be missing too.
-    uint32_t highest = 0, expected = 0;
-    for (size_t place = 0; place < indices_.size() && place <= end_; ++place) {
-      const uint32_t index = indices_[place];
-      if (has_first_ && (verdicts_[place] == kNoVolume || index != expected)) highest = 0;
-      if (verdicts_[place] != kNoVolume && highest == 0) highest = index;
-      expected = index - 1;
-    }
-    const bool follows = end_ < indices_.size() || expected == 0 || !has_first_;
-    return follows ? highest : 0;
-  }
-
-  ar_io* const io_;
-  const std::vector<uint32_t> indices_;
-  const bool has_first_;
-  std::vector<int> verdicts_;
-  std::optional<ar_vol_uuid> uuid_;
-  size_t next_ = 0;
-  size_t end_;  // The place of the first that is a volume by itself, or a failure.
-  ar_error details_;
-};
+  if (has_first && expected != 0) *highest = 0;
+  return 0;
+}
 
 int list_names(ar_io* io, std::map<uint32_t, uint32_t>* found, ar_error* error) {
   if (const int rc = vol_enum_to_tree(io, found, UINT32_MAX, error)) return rc;
@@ -207,7 +157,7 @@ int keep_volumes(ar_io* io, std::map<uint32_t, uint32_t>& found, std::vector<uin
   for (auto each = found.rbegin(); each != found.rend(); ++each) indices->push_back(each->first);
   uint32_t highest = 0;
   const bool has_start = has_first && !(indices->empty() || is_first_empty(io));
-  const int result = highest_volume_search(io, *indices, has_start).run(&highest, error);
+  const int result = find_highest(io, *indices, has_start, &highest, error);
   std::erase_if(*indices, [&](uint32_t index) { return index > highest; });
   if (has_first) indices->push_back(0);
   return result;
@@ -245,9 +195,8 @@ int vol_check_name(ar_io* io, const std::string& name, ar_error* error) {
   std::map<uint32_t, uint32_t> found;
   if (int rc = vol_enum_to_tree(io, &found, UINT32_MAX, error)) return rc;
   const uint32_t index = vol_get_index(name);
-  int made = found.contains(index) ? vol_is_made(io, index, error) : 0;
-  if (made > 0) made = find_owner(io, index, read_uuid(io), error);
-  if (made != 0) return std::min(made, 0);
+  const int verdict = found.contains(index) ? judge(io, index, read_uuid(io), error) : kNoVolume;
+  if (verdict != kNoVolume) return std::min(verdict, 0);
 
   ar_error details = {.code = -KIV_ERR_INVALID_PARAMS,
                       .kind = AR_ERROR_KIND_KIV,

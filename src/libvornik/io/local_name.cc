@@ -93,8 +93,9 @@ kiv_sys_result follow(named_entry& found, uint32_t flags, ar_error& refusal) {
     links.push_back(std::exchange(found, named_entry{.path = text}));
   }
   if (!found.exists && (flags & KIV_O_CREAT) == 0) return kiv_sys_result::failure(ENOENT);
-  // What is missing would be made in the folder.
-  const struct stat& target = found.exists ? found.status : found.folder_status;
+  // What is missing would be ours. Only root gives it to the one for whom it is.
+  struct stat target = found.exists ? found.status : found.folder_status;
+  if (!found.exists && geteuid() != 0) target.st_uid = geteuid();
   const auto misleads = [&](const named_entry& link) {
     return !Platform::MayFollow(link.folder_status, link.status, target);
   };

@@ -284,8 +284,7 @@ CO_TEST(ArchiveFiles, DeletionTakesNoArchiveThatIsBeingMade) {
   }
 }
 
-// Each look goes to a worker and back several times.
-CO_TEST(ArchiveNeighbours, AreLookedAtOnceAndSideBySide) {
+CO_TEST(ArchiveNeighbours, AreLookedAtOnce) {
   const TestStorage storage;
   TestArchive ar(storage);
   ASSERT_EQ(ar.Close(), 0);
@@ -299,19 +298,14 @@ CO_TEST(ArchiveNeighbours, AreLookedAtOnceAndSideBySide) {
   add(4000, storage.Files().at(ar.name));
 
   FaultyDir watched(storage);
-  int looks = 0, at_once = 0, most_at_once = 0;
+  int looks = 0;
   watched.judge = [&](const FaultyDir::Call& call) {
-    if (call.op != "read" || call.name == ar.name) return FaultyDir::Fate{};
-    ++looks;
-    most_at_once = std::max(most_at_once, ++at_once);
-    kiv_co_sleep(1);
-    --at_once;
+    if (call.op == "read" && call.name != ar.name) ++looks;
     return FaultyDir::Fate{};
   };
   ASSERT_EQ(ar.Open(watched.get(), AR_MODE_READONLY), 0);
   ASSERT_EQ(ar.Close(), 0);
   EXPECT_LE(looks, 300);
-  EXPECT_GT(most_at_once, 10);
 }
 
 }  // namespace

@@ -194,6 +194,37 @@ CO_TEST(ArchiveStrangers, RootPreparesALinkForTheNextVolumeInAUsersFolder) {
   }
 }
 
+// What he made behind it would be refused to him and to root from then on.
+CO_TEST(ArchiveStrangers, AColleaguesLinkForTheNextVolumeIsRefusedBeforeAnythingIsMade) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs other users";
+  const TestStorage storage;
+  const TempDir disk;
+  Give(storage.Path(""), 0, GroupMember::kGroup, 02775);
+  Give(disk.Path(), kAlice, GroupMember::kGroup, 02775);
+  TestArchive ar(storage, kCreate, SplitAt(1 << 20));
+  BackUp(ar, {{"file", "shared"}});
+  ASSERT_EQ(ar.Close(), 0);
+  Give(storage.Path(ar.name), kAlice, GroupMember::kGroup, 0660);
+  const std::string link = storage.Path(add_index(ar.name, 1));
+  std::filesystem::create_symlink(disk / "next", link);
+  Give(link, kAlice, GroupMember::kGroup, 0);
+  As(kBob, [&] {
+    ASSERT_EQ(ar.Open(storage, AR_MODE_APPEND), 0);
+    ASSERT_EQ(archive_slice_create(ar, AR_SLICE_FULL), 0);
+    Put(ar, "file", Noise(1'500'000));
+    EXPECT_EQ(archive_commit(ar), AR_ERR_ACCESS);
+    EXPECT_EQ(archive_get_io_error(ar)->path, link);
+    ar.Abandon();
+  });
+  EXPECT_FALSE(std::filesystem::exists(disk / "next"));
+  for (const uid_t user : {kBob, uid_t{0}}) {
+    As(user, [&] {
+      ASSERT_EQ(ar.Open(storage, AR_MODE_READONLY), 0);
+      ASSERT_EQ(ar.Close(), 0);
+    });
+  }
+}
+
 // Where others may change the folder, a look at its beginning shows whether it still is a volume.
 CO_TEST(ArchiveStrangers, ARemovalReadsNoWholeVolume) {
   uint64_t bytes_read[2] = {};
