@@ -213,14 +213,16 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
       kiv_sys_result::of_call(statx(AT_FDCWD, (folder + '/').c_str(), 0, STATX_BTIME, &now));
   if (found.failed()) return Skip(folder, found);
   // The time of its creation tells a folder from that of another computer, and from the one that a
-  // disk is mounted on.
-  const std::string created =
-      std::to_string(now.stx_btime.tv_sec * 1'000'000'000 + now.stx_btime.tv_nsec);
+  // disk is mounted on. Some file systems don't know it.
+  std::string created;
+  if (now.stx_mask & STATX_BTIME) {
+    created = std::to_string(now.stx_btime.tv_sec * 1'000'000'000 + now.stx_btime.tv_nsec);
+  }
   std::vector<std::string> gone;
   size_t all = 0;
   if (int result = FindGone(ar, folder, &gone, &all)) return result;
-  if (gone.size() > all / 2 && !anyway &&
-      (created != archive_get_meta(ar, AR_META_RESOURCE_ID) || !HasFiles(folder))) {
+  const bool is_same = !created.empty() && created == archive_get_meta(ar, AR_META_RESOURCE_ID);
+  if (gone.size() > all / 2 && !anyway && !(is_same && HasFiles(folder))) {
     return Refuse(folder, gone.size(), all);
   }
   if (int result = archive_set_meta(ar, AR_META_RESOURCE_ID, created.c_str())) return result;
