@@ -107,8 +107,8 @@ struct lsm_dmap_iter {
   uint64_t data_id = 0;
   uint32_t lower_slice_id = 0;
   uint32_t upper_slice_id = 0;
-  uint64_t position = 0;      // The next byte.
-  int error = 0;              // Stays until the next positioning.
+  uint64_t position = 0;  // The next byte.
+  int error = 0;          // Stays until the next positioning.
   // Begun and not passed yet. A forged map may hold any number of them at one byte, so no piece may
   // cost a walk over all.
   extents open;

@@ -74,9 +74,8 @@ CO_TEST(ArchiveCommit, TheCommitPageAndItsCopyAreWrittenAloneBetweenTwoSyncs) {
     watched.calls.clear();
     ASSERT_EQ(archive_commit(ar), 0);
 
-    std::erase_if(watched.calls, [](const auto& call) {
-      return call.op != "write" && call.op != "sync";
-    });
+    std::erase_if(watched.calls,
+                  [](const auto& call) { return call.op != "write" && call.op != "sync"; });
     ASSERT_THAT(watched.Trace({"write", "sync"}),
                 testing::ElementsAre("write test.qmrf", "sync test.qmrf", "write test.qmrf",
                                      "sync test.qmrf"));

@@ -23,9 +23,9 @@ bool ar_give_back_if_much(archive* ar);
 // Does so before a `commit`, which stores it.
 int ar_commit_with_holes(archive* ar, const char* type, uint32_t flags);
 
-// For an open for writing on the storage service: gives back what is unneeded if half of the archive
-// is unused, however small it is. An account is paid for, and version 2 gives nothing back on the
-// way. Only a write error is a failure.
+// For an open for writing on the storage service: gives back what is unneeded if half of the
+// archive is unused, however small it is. An account is paid for, and version 2 gives nothing back
+// on the way. Only a write error is a failure.
 int ar_make_room(archive* ar);
 
 // On object storage, deletes what a killed writer has uploaded behind both areas. A failure is only

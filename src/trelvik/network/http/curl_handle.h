@@ -109,8 +109,8 @@ class Handle : Common::NonCopyable {
   HeaderMap* headers_ = nullptr;  // of the running transfer
   RequestProgress progress_;
   CURLcode result_ = CURLE_OK;
-  bool has_socket_ = false;  // for the server that is asked now
-  int own_failure_ = 0;      // why this machine could not begin the last transfer's connection
+  bool has_socket_ = false;    // for the server that is asked now
+  int own_failure_ = 0;        // why this machine could not begin the last transfer's connection
   std::string tried_address_;  // of the last transfer's first hop
   char error_text_[CURL_ERROR_SIZE] = {};
   std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> addresses_{nullptr,
