@@ -51,9 +51,12 @@ TEST_P(EarlyEnds, EndTheProgramAtOnceAndTellWhatIsLost) {
     const TestSupport::StandIn service(
         kiv_format(R"({"accounts": {"alice": {"files": {"1/source": 4000000}}}, "faults": [%s]})",
                    each.fault));
+    // Handles are left open on purpose, and a handler that calls `exit` may do whatever exit does.
+    constexpr char kSanitizers[] =
+        "ASAN_OPTIONS=detect_leaks=0 TSAN_OPTIONS=report_signal_unsafe=0";
     const Stopwatch watch;
     const auto [status, output] = TestSupport::RunCommand(
-        kiv_format("ASAN_OPTIONS=detect_leaks=0 timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1",
+        kiv_format("%s timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1", kSanitizers,
                    TestSupport::ProgramPath("early_end").c_str(),
                    service.Gateway().HostPort.c_str(), service.ClientCertificate().Pem.c_str(),
                    service.Authority().c_str(), GetParam(), each.work, each.end));
