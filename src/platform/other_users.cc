@@ -1,8 +1,30 @@
 #include "platform/other_users.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <random>
+#include <string>
+
+#include "platform/unique_fd.h"
+
 namespace Platform {
+namespace {
+
+bool GetsWhatRootMakes(int folder, uid_t owner) {
+  if (geteuid() != 0) return false;
+  std::random_device source;
+  const std::string name = ".owner-" + std::to_string(source()) + '-' + std::to_string(source());
+  const UniqueFd file(
+      openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
+  if (!file) return false;
+  struct stat made;
+  const bool is_his = fstat(file.Get(), &made) == 0 && made.st_uid == owner;
+  unlinkat(folder, name.c_str(), 0);
+  return is_his;
+}
+
+}  // namespace
 
 bool IsOursOrRoots(uid_t owner) {
   struct stat top;
@@ -27,13 +49,13 @@ bool MayFollowInTree(const struct stat& folder, const struct stat& link) {
   return OnlyWeMayChange(folder) || (user != 0 && link.st_uid == user);
 }
 
-bool MayTake(const struct stat& folder, const struct stat& entry, uid_t for_whom) {
-  return !IsOpenToAll(folder) || entry.st_uid == geteuid() || entry.st_uid == folder.st_uid ||
-         entry.st_uid == for_whom;
+bool MayTake(int folder, const struct stat& entry, uid_t for_whom) {
+  struct stat holder;
+  if (fstat(folder, &holder) != 0) return false;
+  return !IsOpenToAll(holder) || entry.st_uid == geteuid() || entry.st_uid == holder.st_uid ||
+         entry.st_uid == for_whom || GetsWhatRootMakes(folder, entry.st_uid);
 }
 
-bool MayTake(const struct stat& folder, const struct stat& entry) {
-  return MayTake(folder, entry, geteuid());
-}
+bool MayTake(int folder, const struct stat& entry) { return MayTake(folder, entry, geteuid()); }
 
 }  // namespace Platform

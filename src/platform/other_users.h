@@ -29,7 +29,10 @@ bool MayFollowInTree(const struct stat& folder, const struct stat& link);
 
 // Whether we may fill or change what is in `folder` already, for ourselves or for the user whom it
 // is for. In a folder like /tmp it may have been laid there for us.
-bool MayTake(const struct stat& folder, const struct stat& entry, uid_t for_whom);
-bool MayTake(const struct stat& folder, const struct stat& entry);
+//
+// On a share, what root makes may get another owner. So before root is refused, it makes a file in
+// the folder to see who owns it, and removes it. Others could not remove theirs there.
+bool MayTake(int folder, const struct stat& entry, uid_t for_whom);
+bool MayTake(int folder, const struct stat& entry);
 
 }  // namespace Platform

@@ -81,7 +81,7 @@ kiv_sys_result follow(named_entry& found, uint32_t flags, ar_error& refusal) {
   std::vector<named_entry> links;
   for (;;) {
     if (const kiv_sys_result result = look_at(found); result.failed()) return result;
-    if (found.exists && writes && !Platform::MayTake(found.folder_status, found.status)) {
+    if (found.entry && writes && !Platform::MayTake(found.folder.Get(), found.status)) {
       return refuse(found, kAnothersFile, refusal);
     }
     if (!found.exists || !S_ISLNK(found.status.st_mode)) break;

@@ -134,9 +134,7 @@ Common::Error PosixEntryBuilder::CreateNew() {
 }
 
 bool PosixEntryBuilder::InheritsFromOld() const {
-  struct stat holder;
-  return old_status_ && fstat(folder_.Descriptor(), &holder) == 0 &&
-         Platform::MayTake(holder, *old_status_);
+  return old_status_ && Platform::MayTake(folder_.Descriptor(), *old_status_);
 }
 
 void PosixEntryBuilder::TakeAttributesOfOld() {
@@ -240,12 +238,11 @@ Common::Error PosixEntryBuilder::CreateDir() {
 }
 
 Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
-  struct stat holder;
   struct stat folder;
-  if (fstat(folder_.Descriptor(), &holder) != 0 || fstat(made_.Get(), &folder) != 0) {
-    return ErrorOf(LINE_TAG, kFileCreateError);
+  if (fstat(made_.Get(), &folder) != 0) return ErrorOf(LINE_TAG, kFileCreateError);
+  if (is_new_folder_ || Platform::MayTake(folder_.Descriptor(), folder, owner)) {
+    return Common::Success;
   }
-  if (is_new_folder_ || Platform::MayTake(holder, folder, owner)) return Common::Success;
   return RefusalError(LINE_TAG, kFileAlreadyExists, TEXT_FILE_ANOTHER_USERS, path_);
 }
 

@@ -145,11 +145,9 @@ UniqueFd LogPlace::Open(int flags, mode_t mode) const {
   // Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
   flags |= O_CLOEXEC | O_NONBLOCK | O_NOCTTY | O_NOFOLLOW;
   UniqueFd file(openat(folder_->Descriptor(), name_.c_str(), flags, mode));
-  struct stat folder {};
   struct stat entry {};
   if (!file || (flags & O_ACCMODE) == O_RDONLY) return file;
-  if (fstat(folder_->Descriptor(), &folder) == 0 && fstat(file.Get(), &entry) == 0 &&
-      Platform::MayTake(folder, entry)) {
+  if (fstat(file.Get(), &entry) == 0 && Platform::MayTake(folder_->Descriptor(), entry)) {
     return file;
   }
   errno = EACCES;
