@@ -357,6 +357,8 @@ class CommandLine(Table, ToolTest):
             [STRAY_WORD, ASKED, HOSTS_ONLY], never=["…cullis…"], scenario=PROXY),
         Run("its dash was copied from a letter", "–x=gate:p0rt-cullis@{proxy} -c=none", 0,
             [STRAY_WORD, ASKED, HOSTS_ONLY], never=["…cullis…"], scenario=PROXY),
+        Run("an empty word, as an unset variable gives it", "'' -c=none", 0, [HOSTS_ONLY],
+            never=[STRAY_WORD]),
         Run("where only the proxy leads out", "-h=127.0.0.1 -x= {proxy}", 4, [ASKED],
             leaves=["A word of the command line is not used", "No connection to 127.0.0.1:443"]),
         Run("the way to write it works", "-x=http=gate:a=b@{proxy}:{proxy_port} -c=none", 0,
