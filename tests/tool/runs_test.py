@@ -631,7 +631,7 @@ class Certificates(Table, ToolTest):
         Run("a certificate of no account", "-c=my.pem", 2, ["Error 0x4000e: …'www'."],
             prepare=file(common_name="www")),
         Run("an expired certificate", "-c=my.pem", 2, ["/CN=1#alice/…", "certificate expired"],
-            ends=["registering the backup agent again"], prepare=file(kind="expired")),
+            ends=["agent's, register the agent again"], prepare=file(kind="expired")),
         Run("a stranger's certificate", "-c=my.pem", 2,
             ["server doesn't trust our certificate (unknown ca)"], prepare=file(kind="stranger")),
         *in_both_versions(
