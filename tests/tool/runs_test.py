@@ -954,6 +954,15 @@ class LastScreen(Table, ToolTest):
         *(Run(f"the host {host}", f"'-h={host}'", 2, [], own_network=True,
               leaves=[f"https://{host} is not a valid address. A host name has only"])
           for host in ("cloud,test", "cloud test", "wölke.test", "cloud.test:44x")),
+        Run("a host in quotes", "-h=“https://cloud.test”", 2, [],
+            leaves=["“https://cloud.test” is not a valid address", "no quotes around it"]),
+        *(Run(f"the proxy {proxy}", f"-x={proxy}", status, [], leaves=[f"{blamed} is not a valid"])
+          for proxy, status, blamed in [("“proxy:3128”", 2, "“proxy:3128"),
+                                        ("pröxy:3128", 2, "pröxy:3128"),
+                                        ("“http://proxy:3128”", 4, "“http://proxy")]),
+        Run("a proxy for SOCKS", "-x=socks5://proxy:1080", 4, [], leaves=["SOCKS proxies are not"]),
+        Run("a redirect to an address that is none", "", 2, [], never=["…https://{rest} is not…"],
+            leaves=["https://clo,ud.test is not a valid"], scenario=redirect_to("https://clo,ud.test/")),
         Run("http:// in front of the host", "-h=http://{rest}", 2, [], leaves=["needs HTTPS"]),
         Run("a hotel's certificate", "", 2, [], leaves=["wants a login in a browser first"],
             scenario={"certificates": {"rest": "stranger"}}),
