@@ -363,10 +363,14 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
     case CURLE_RECV_ERROR:
       return ExplainBreak();
     case CURLE_PEER_FAILED_VERIFICATION: {
-      const auto advice =
-          GetTextFromMessageFile(blames_system_store_ ? TEXT_NETWORK_SYSTEM_STORE_ADVICE
-                                                      : TEXT_NETWORK_CERTIFICATE_ADVICE);
-      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(), advice) +
+      TextFromMessageFile advice =
+          blames_system_store_ ? TEXT_NETWORK_SYSTEM_STORE_ADVICE : TEXT_NETWORK_CERTIFICATE_ADVICE;
+      // libcurl has no result of its own for the certificate of another server.
+      if (std::strstr(ErrorText(), "target host name") != nullptr) {
+        advice = TEXT_NETWORK_OTHER_NAME_ADVICE;
+      }
+      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(),
+                                GetTextFromMessageFile(advice)) +
              (is_direct ? DoubtAddress() : Common::String());
     }
     case CURLE_URL_MALFORMAT:
