@@ -39,8 +39,12 @@ Http::ServerAddress GetServerAddress(const std::string& text) {
 std::string GetRegionalServer(const Http::ServerAddress& rest, const std::string& user,
                               const Route& route) {
   if (!IsHttps(rest.Url)) {
-    throw Common::Error(LINE_TAG, Sorn::kServiceFailure,
-                        Core::FormatString(TEXT_TOOL_SERVICE_NEEDS_HTTPS, rest.Url));
+    // Else a quote was copied with the address, or the like.
+    const bool has_scheme = Common::IsAsciiLetter(rest.Url[0]) || Common::IsAsciiDigit(rest.Url[0]);
+    throw Common::Error(
+        LINE_TAG, Sorn::kServiceFailure,
+        Core::FormatString(has_scheme ? TEXT_TOOL_SERVICE_NEEDS_HTTPS : TEXT_HTTP_MALFORMED_ADDRESS,
+                           rest.Url));
   }
   std::string url = GetSorn(rest, route)->GetRegionalServer(user);
   if (!IsHttps(url)) {

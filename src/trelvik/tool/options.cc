@@ -69,7 +69,10 @@ std::string_view ChooseProxyEntry(std::string_view list) {
   return http.empty() ? plain : http;
 }
 
-bool IsKeyword(std::string_view token) { return token.starts_with('-') || token.starts_with('/'); }
+// An empty one, as a script with an unset variable gives it, means nothing.
+bool IsStrayWord(std::string_view token) {
+  return !token.empty() && !token.starts_with('-') && !token.starts_with('/');
+}
 
 void ReadProxyServer(std::string_view server, Network::HttpProxySettings& settings) {
   const size_t colon = server.find_last_of(":]");
@@ -122,7 +125,7 @@ Options ParseOptions(int argc, const char* const* argv) {
       .Help = line.IsOptionSpecified(kHelp),
       .AllStorage = line.IsOptionSpecified(kAllStorage),
   };
-  options.HasStrayWord = !std::all_of(argv + std::min(argc, 1), argv + argc, IsKeyword);
+  options.HasStrayWord = std::any_of(argv + std::min(argc, 1), argv + argc, IsStrayWord);
   const Common::String proxy = line.GetNamedArgValue(kProxy, {});
   GetProxySettings(proxy, options.Proxy);
   options.ProxyIgnored = options.Proxy.Host.empty() && !proxy.empty();
@@ -137,7 +140,7 @@ void HideSecrets(int argc, char** argv) {
   const auto hide = [](char* text) { std::memset(text, '*', std::strlen(text)); };
   for (char* argument : std::span(argv, argc).subspan(std::min(argc, 1))) {
     const std::string_view text = argument;
-    if (!IsKeyword(text)) {
+    if (IsStrayWord(text)) {
       hide(argument);
       continue;
     }

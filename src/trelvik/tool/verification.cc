@@ -5,11 +5,13 @@
 
 #include "trelvik/config/resources/temporary_certificate_storage.h"
 #include "trelvik/core/secret.h"
+#include "trelvik/core/text/ascii.h"
 #include "trelvik/core/text/format_string.h"
 #include "trelvik/core/text/trim.h"
 #include "trelvik/core/text/utf8.h"
 #include "trelvik/core/texts.h"
 #include "trelvik/logging/log.h"
+#include "trelvik/network/http/errors.h"
 #include "trelvik/network/rest/server.h"
 #include "trelvik/network/sockets/host_text.h"
 #include "trelvik/tool/certificate/local_certificate.h"
@@ -44,6 +46,16 @@ Common::Credentials AskForCredentials(const Options& options, Common::String& re
   }
   if (!reminder.empty()) Warn(LOG_TAG, reminder);
   return credentials;
+}
+
+// libcurl would call what has another scheme, or a quote before it, a name that does not resolve.
+// The exit status is still the one for that.
+void RequireHttpProxy(const Network::HttpProxySettings& proxy) {
+  if (proxy.Host.find("://") == std::string::npos) return;
+  const bool is_socks = Common::ToLowerAscii(proxy.Host).starts_with("socks");
+  throw Common::Error(
+      LINE_TAG, Http::kTransferFailed,
+      Core::FormatString(is_socks ? TEXT_TOOL_NO_SOCKS : TEXT_HTTP_MALFORMED_ADDRESS, proxy.Host));
 }
 
 void AnnounceOptions(const Options& options) {
@@ -128,6 +140,7 @@ std::unique_ptr<Network::CertificateObject> GetCertificate(const Options& option
 }  // namespace
 
 void Verify(Options& options, const TimeLimits& limits, Common::String& reminder) {
+  RequireHttpProxy(options.Proxy);
   Common::Credentials credentials = AskForCredentials(options, reminder);
   AnnounceOptions(options);
   const TemporaryCertificateStorage bundle(TemporaryCertificateStorage::Type::kBundle);

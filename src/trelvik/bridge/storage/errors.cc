@@ -75,7 +75,11 @@ Common::Error ConvertError(Common::LineTag tag, kiv_err number, Common::ErrorCod
           ? Common::Error(tag, code, text)
           : Common::Error(tag, code, text,
                           {{"path", details.path}, {"operation", details.operation}});
-  return FileError(tag, ToFileError(number, otherwise)).SetCause(cause);
+  const Common::ErrorCode kind = ToFileError(number, otherwise);
+  // The file error's own text would send people to this machine's disks.
+  return (kind == kFileDiskFull ? Common::Error(tag, kind, TEXT_ORVELSTORAGE_FULL)
+                                : FileError(tag, kind))
+      .SetCause(cause);
 }
 
 }  // namespace OrvelStorage

@@ -2,6 +2,7 @@
 
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -305,6 +306,20 @@ Common::String Handle::DoubtAddress() const {
   return u'\n' + Core::FormatString(TEXT_NETWORK_WRONG_ADDRESS, name, tried_address_);
 }
 
+// libcurl does not say which one it means.
+std::string Handle::MalformedAddress() const {
+  const auto is_beyond_ascii = [](unsigned char byte) { return byte > 0x7F; };
+  const Network::HttpProxySettings proxy = ProxyInUse();
+  if (std::any_of(proxy.Host.begin(), proxy.Host.end(), is_beyond_ascii)) {
+    return Network::JoinHostAndPort(proxy.Host, proxy.Port);
+  }
+  const long redirects = InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT);
+  curl_header* location = nullptr;
+  const bool redirected = redirects > 0 && curl_easy_header(easy_, "Location", 0, CURLH_HEADER,
+                                                            redirects - 1, &location) == CURLHE_OK;
+  return ServerPart(redirected ? location->value : url_);
+}
+
 int Handle::WhyNotConnected() const {
   if (own_failure_ != 0) return own_failure_;
   const auto error = static_cast<int>(InfoOrZero<long>(easy_, CURLINFO_OS_ERRNO));
@@ -348,14 +363,18 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
     case CURLE_RECV_ERROR:
       return ExplainBreak();
     case CURLE_PEER_FAILED_VERIFICATION: {
-      const auto advice =
-          GetTextFromMessageFile(blames_system_store_ ? TEXT_NETWORK_SYSTEM_STORE_ADVICE
-                                                      : TEXT_NETWORK_CERTIFICATE_ADVICE);
-      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(), advice) +
+      TextFromMessageFile advice =
+          blames_system_store_ ? TEXT_NETWORK_SYSTEM_STORE_ADVICE : TEXT_NETWORK_CERTIFICATE_ADVICE;
+      // libcurl has no result of its own for the certificate of another server.
+      if (std::strstr(ErrorText(), "target host name") != nullptr) {
+        advice = TEXT_NETWORK_OTHER_NAME_ADVICE;
+      }
+      return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(),
+                                GetTextFromMessageFile(advice)) +
              (is_direct ? DoubtAddress() : Common::String());
     }
     case CURLE_URL_MALFORMAT:
-      return Core::FormatString(TEXT_HTTP_MALFORMED_ADDRESS, ServerPart(url_));
+      return Core::FormatString(TEXT_HTTP_MALFORMED_ADDRESS, MalformedAddress());
     case CURLE_UNSUPPORTED_PROTOCOL:
       if (InfoOrZero<long>(easy_, CURLINFO_REDIRECT_COUNT) == 0) return {};
       return Core::FormatString(TEXT_HTTP_REDIRECTED_OFF_HTTPS);

@@ -98,6 +98,7 @@ class Handle : Common::NonCopyable {
   Common::String ExplainFailure(CURLcode failure) const;
   Common::String ExplainBreak() const;
   Common::String DoubtAddress() const;
+  std::string MalformedAddress() const;
   std::string ShortErrorText() const;
 
   CURL* easy_;

@@ -36,6 +36,7 @@ enum Status : int64_t {
   kRequestEntityTooLarge = 413,
   kUnsupportedMediaType = 415,
   kLocked = 423,
+  kTooManyRequests = 429,
   kInternalServerError = 500,
   kBadGateway = 502,
   kServiceUnavailable = 503,

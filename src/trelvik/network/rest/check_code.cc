@@ -53,10 +53,13 @@ void CheckCode(const Http::TransportResult& result, Common::LineTag tag) {
       throw http_error(kServiceFailure, TEXT_HTTP_RESULT_SERVICE_NOT_FOUND);
     case Http::kLocked:
       throw http_error(kAccountDisabled, TEXT_HTTP_RESULT_BACKUP_ACCOUNT_IS_DISABLED);
-    case Http::kServiceUnavailable:
-      throw http_error(kServiceFailure, TEXT_HTTP_RESULT_SERVICE_UNAVAILABLE);
     default:
-      throw http_error(kServiceFailure, Core::FormatString(TEXT_HTTP_RESULT_DETAIL, result.Status));
+      const bool may_pass =
+          result.Status == Http::kTooManyRequests || result.Status >= Http::kInternalServerError;
+      throw http_error(kServiceFailure,
+                       Core::FormatString(may_pass ? TEXT_HTTP_RESULT_SERVICE_UNAVAILABLE
+                                                   : TEXT_HTTP_RESULT_DETAIL,
+                                          result.Status));
   }
 }
 

@@ -37,10 +37,12 @@ TEST(CheckCode, EachRefusalHasItsCodeAndAText) {
     Common::ErrorCode code;
     const char* text;
   } cases[] = {
-      {400, "", kServiceFailure, "400"},
+      {400, "", kServiceFailure, "answered with HTTP status 400.$"},
       {403, "", kForbidden, "no right to back up, or it may not"},
       {404, "", kServiceFailure, "not found"},
       {423, "", kAccountDisabled, "disabled"},
+      {429, "", kServiceFailure, "overloaded at the moment .*429.* Try again later"},
+      {502, "", kServiceFailure, "overloaded at the moment .*502.* Try again later"},
       {503, "", kServiceFailure, "unavailable"},
       {401, "{}", kUnauthorized, "did not accept the login"},
       {401, R"({"error": {"code": 1037}})", kUnauthorized, "one-time code"},
@@ -50,7 +52,7 @@ TEST(CheckCode, EachRefusalHasItsCodeAndAText) {
     const Common::Error error = Check(test.status, test.body);
     ASSERT_EQ(CodesOf(error), Codes{test.code}) << test.status;
     EXPECT_EQ(error.Head()->GetNumber("StatusCode"), static_cast<uint64_t>(test.status));
-    EXPECT_THAT(TestSupport::TextOf(error), testing::HasSubstr(test.text));
+    EXPECT_THAT(TestSupport::TextOf(error), testing::ContainsRegex(test.text));
   }
   EXPECT_FALSE(Check(399, ""));
   EXPECT_EQ(CodesOf(Check(401, "<html>")), Codes{kJsonParseError});

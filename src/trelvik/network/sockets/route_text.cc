@@ -64,10 +64,11 @@ Common::String DescribeRoute(std::string_view servers, const HttpProxySettings& 
 }
 
 Common::String ExplainProxyRefusal(uint64_t status, uint32_t port) {
+  constexpr uint64_t kUnauthorized = 401;  // tinyproxy's answer to a wrong password
   constexpr uint64_t kProxyAuthenticationRequired = 407;
   constexpr uint64_t kFirstServerError = 500;
-  if (status == kProxyAuthenticationRequired) {
-    return Core::FormatString(TEXT_NETWORK_PROXY_WANTS_LOGIN);
+  if (status == kProxyAuthenticationRequired || status == kUnauthorized) {
+    return Core::FormatString(TEXT_NETWORK_PROXY_WANTS_LOGIN, status);
   }
   return Core::FormatString(status < kFirstServerError ? TEXT_NETWORK_PROXY_REFUSES_TUNNEL
                                                        : TEXT_NETWORK_PROXY_CANNOT_REACH,
