@@ -19,7 +19,8 @@ constexpr size_t kMostLinks = 40;  // The host follows as many.
 constexpr int kAttempts = 10;
 
 constexpr const char* kAnothersFile =
-    "Another user has made it, in a folder where everybody may. Remove it, or use another folder";
+    "It belongs to another user, in a folder where all may write. "
+    "Keep archives in a folder of your own or of your group";
 constexpr const char* kMisleadingLink =
     "It is another user's link to what is not his. Make the link yours or root's (chown -h)";
 
