@@ -126,6 +126,14 @@ TEST_F(PosixOtherUsers, InAFolderLikeTmpOnlyWhatNobodyElseHasPutThereIsTaken) {
   }
 }
 
+TEST_F(PosixOtherUsers, AFolderThatMayBeReadButNotSearchedShowsItsNames) {
+  Shell("mkdir folder && touch folder/file && chmod 444 folder");
+  const auto folder = dir_->OpenDir(u"folder");
+  const auto entry = As(kOther, [&] { return folder->GetIterator(); });
+  ASSERT_TRUE(entry);
+  EXPECT_EQ(entry->FileName(), u"file");
+}
+
 TEST_F(PosixOtherUsers, ALinkCountsWhereNobodyElseCanHaveLaidIt) {
   struct Case {
     const char* link;
