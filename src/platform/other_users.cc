@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <random>
 #include <string>
 
@@ -12,6 +13,7 @@ namespace {
 
 // The file is never opened: some shares keep one that is removed while it is open under a new name.
 bool GetsWhatRootMakes(int folder, uid_t owner) {
+  errno = EACCES;
   if (geteuid() != 0) return false;
   std::random_device source;
   const std::string name = ".owner-" + std::to_string(source()) + '-' + std::to_string(source());
@@ -19,6 +21,7 @@ bool GetsWhatRootMakes(int folder, uid_t owner) {
   struct stat made;
   const bool is_his = StatEntry(folder, name, made) == 0 && made.st_uid == owner;
   unlinkat(folder, name.c_str(), 0);
+  errno = EACCES;
   return is_his;
 }
 

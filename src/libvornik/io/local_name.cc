@@ -83,6 +83,7 @@ kiv_sys_result follow(named_entry& found, uint32_t flags, ar_error& refusal) {
   for (;;) {
     if (const kiv_sys_result result = look_at(found); result.failed()) return result;
     if (found.entry && writes && !Platform::MayTake(found.folder.Get(), found.status)) {
+      if (errno != EACCES) return kiv_sys_result::failure(errno);
       return refuse(found, kAnothersFile, refusal);
     }
     if (!found.exists || !S_ISLNK(found.status.st_mode)) break;

@@ -249,6 +249,7 @@ Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
   if (is_new_folder_ || Platform::MayTake(folder_.Descriptor(), folder, owner)) {
     return Common::Success;
   }
+  if (errno != EACCES) return ErrorOf(LINE_TAG, kFileCreateError);
   return RefusalError(LINE_TAG, kFileAlreadyExists, TEXT_FILE_ANOTHER_USERS, path_);
 }
 
