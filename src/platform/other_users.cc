@@ -1,26 +1,27 @@
 #include "platform/other_users.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <random>
 #include <string>
 
-#include "platform/unique_fd.h"
+#include "platform/held_entry.h"
 
 namespace Platform {
 namespace {
 
+// The file is never opened: some shares keep one that is removed while it is open under a new name.
 bool GetsWhatRootMakes(int folder, uid_t owner) {
+  errno = EACCES;
   if (geteuid() != 0) return false;
   std::random_device source;
   const std::string name = ".owner-" + std::to_string(source()) + '-' + std::to_string(source());
-  const UniqueFd file(
-      openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
-  if (!file) return false;
+  if (mknodat(folder, name.c_str(), S_IFREG | S_IRUSR | S_IWUSR, 0) != 0) return false;
   struct stat made;
-  const bool is_his = fstat(file.Get(), &made) == 0 && made.st_uid == owner;
+  const bool is_his = StatEntry(folder, name, made) == 0 && made.st_uid == owner;
   unlinkat(folder, name.c_str(), 0);
+  errno = EACCES;
   return is_his;
 }
 

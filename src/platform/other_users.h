@@ -32,6 +32,8 @@ bool MayFollowInTree(const struct stat& folder, const struct stat& link);
 //
 // On a share, what root makes may get another owner. So before root is refused, it makes a file in
 // the folder to see who owns it, and removes it. Others could not remove theirs there.
+//
+// After a refusal, errno is EACCES, or says why root could not make that file, as on a full disk.
 bool MayTake(int folder, const struct stat& entry, uid_t for_whom);
 bool MayTake(int folder, const struct stat& entry);
 

@@ -19,7 +19,8 @@ constexpr size_t kMostLinks = 40;  // The host follows as many.
 constexpr int kAttempts = 10;
 
 constexpr const char* kAnothersFile =
-    "Another user has made it, in a folder where everybody may. Remove it, or use another folder";
+    "It belongs to another user, in a folder where all may write. "
+    "Keep archives in a folder of your own or of your group";
 constexpr const char* kMisleadingLink =
     "It is another user's link to what is not his. Make the link yours or root's (chown -h)";
 
@@ -82,6 +83,7 @@ kiv_sys_result follow(named_entry& found, uint32_t flags, ar_error& refusal) {
   for (;;) {
     if (const kiv_sys_result result = look_at(found); result.failed()) return result;
     if (found.entry && writes && !Platform::MayTake(found.folder.Get(), found.status)) {
+      if (errno != EACCES) return kiv_sys_result::failure(errno);
       return refuse(found, kAnothersFile, refusal);
     }
     if (!found.exists || !S_ISLNK(found.status.st_mode)) break;
@@ -121,15 +123,20 @@ kiv_sys_result ar_io_open_by_rule(const std::string& path, uint32_t flags, uint3
                                   int& descriptor, ar_error& refusal) {
   if ((flags & KIV_O_EXCL) != 0) return ar_safe_posix_sync_open(path, flags, mode, descriptor);
   // The name may be taken, or be free again, by the time that we open it.
+  bool is_made = false;
   for (int attempt = 1;; ++attempt) {
     named_entry found{.path = path};
     if (const auto result = follow(found, flags, refusal); result.failed()) return result;
-    if ((flags & KIV_O_CREAT) != 0 && remove_laid_file(found)) found.exists = false;
+    const bool may_be_laid = (flags & KIV_O_CREAT) != 0 && !is_made;
+    if (may_be_laid && remove_laid_file(found)) found.exists = false;
     const uint32_t its_flags = found.exists ? flags & ~KIV_O_CREAT : flags | KIV_O_EXCL;
     const kiv_sys_result opened =
         ar_safe_posix_sync_open(way_to(found), its_flags, mode, descriptor);
     const bool has_changed = opened.errno_value() == (found.exists ? ENOENT : EEXIST);
-    if (!has_changed || attempt == kAttempts) return opened;
+    // On a share, fs.protected_regular refuses root the file that it has just made, as another's.
+    const bool is_refused = !found.exists && opened.errno_value() == EACCES && geteuid() == 0;
+    if (!(has_changed || (is_refused && !is_made)) || attempt == kAttempts) return opened;
+    is_made |= is_refused;
   }
 }
 

@@ -1,5 +1,6 @@
 // Archives in folders where other users may write.
 #include <grp.h>
+#include <sys/fsuid.h>
 
 #include <filesystem>
 
@@ -7,6 +8,7 @@
 #include "libvornik/archive/testing/test_archive.h"
 #include "libvornik/archive/testing/validate.h"
 #include "libvornik/engine/testing/rig.h"
+#include "libvornik/local.h"
 #include "libvornik/testing/content.h"
 #include "libvornik/testing/faulty_dir.h"
 #include "libvornik/upkeep.h"
@@ -177,6 +179,34 @@ CO_TEST(ArchiveStrangers, AUserAndRootWriteInTurnWhereEverybodyMayChangeTheFolde
   for (const uid_t user : {kAlice, uid_t{0}, kAlice, uid_t{0}, kAlice}) {
     As(user, [&] { BackUpAndRestore(ar, storage); });
   }
+}
+
+// As with fs.protected_regular, where a new file in a folder like /tmp is not its maker's.
+kiv_sys_result MakeAndRefuse(const std::string& path, uint32_t flags, uint32_t mode,
+                             int& descriptor) {
+  const kiv_sys_result opened = kiv_sync_open(path, flags, mode, descriptor);
+  if (opened.failed() || (flags & KIV_O_CREAT) == 0) return opened;
+  close(descriptor);
+  return kiv_sys_result::failure(EACCES);
+}
+
+TEST(ArchiveStrangers, RootGoesOnWithItsArchiveOnAShareWhereThatGetsAnotherOwner) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs files of another user";
+  const TempDir share;
+  Give(share.Path(), 0, 0, 01777);
+  ar_safe_posix_init({.open = MakeAndRefuse});
+  setfsuid(kAlice);  // Also for the runtime's threads, which begin below.
+  {
+    RunningProcess process;
+    run_in(process, [&] {
+      const OwnedDir dir = OpenFolder(share.Path());
+      TestArchive ar;
+      ar.configure = SplitAt(1 << 20);
+      for (int night = 0; night < 4; ++night) BackUpAndRestore(ar, dir.get());
+    });
+  }
+  setfsuid(0);
+  ar_safe_posix_init({});
 }
 
 CO_TEST(ArchiveStrangers, RootPreparesALinkForTheNextVolumeInAUsersFolder) {

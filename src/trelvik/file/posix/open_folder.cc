@@ -82,7 +82,12 @@ OpenFolder OpenFolder::OpenChild(const std::string& name) const {
 }
 
 DIR* OpenFolder::OpenListing() const {
-  UniqueFd readable(openat(Descriptor(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  constexpr int kRead = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+  UniqueFd readable(openat(Descriptor(), ".", kRead));
+  // Whoever may read the folder, but not search it, finds no "." there.
+  if (!readable && errno == EACCES) {
+    readable = UniqueFd(open(Platform::PathOfHeld(Descriptor()).c_str(), kRead));
+  }
   DIR* stream = readable ? fdopendir(readable.Get()) : nullptr;
   if (stream) readable.Release();
   return stream;

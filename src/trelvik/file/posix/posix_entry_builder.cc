@@ -80,6 +80,7 @@ Common::Error PosixEntryBuilder::OpenOld() {
     return ErrorOf(LINE_TAG, kFileOpenError);
   }
   old_status_ = status;
+  inherits_from_old_ = Platform::MayTake(folder_.Descriptor(), status);
   const auto open_old = [&](int flags) {
     auto file = dir_.OpenHeld(held_old_.Get(), flags, lock_mode::whole_file, path_);
     old_.reset(dynamic_cast<posix_file*>(file.release()));
@@ -87,12 +88,15 @@ Common::Error PosixEntryBuilder::OpenOld() {
   open_old(O_RDWR);
   unwritable_ = dir_.TakeError();
   const int refusal = NumberOf(unwritable_);
-  const bool is_own = refusal == EACCES && status.st_uid == geteuid();
-  if (!is_own && refusal != ETXTBSY) return unwritable_;
+  // Only a share refuses that to root, and what root makes there may have another owner.
+  const bool is_own = geteuid() == 0 ? inherits_from_old_ : status.st_uid == geteuid();
+  if (!(is_own && refusal == EACCES) && refusal != ETXTBSY) return unwritable_;
   // Read-only for its owner, or a program that is running: it can be replaced all the same.
   open_old(O_RDONLY | LinuxEx::kOpenExclusiveLock);
-  Common::Error unreadable = dir_.TakeError();
-  return NumberOf(unreadable) == EACCES ? Common::Success : unreadable;
+  Common::Error unlocked = dir_.TakeError();
+  const int reason = NumberOf(unlocked);
+  // EBADF: NFS locks only what is open for writing.
+  return reason == EACCES || reason == EBADF ? Common::Success : unlocked;
 }
 
 // What a rename would refuse only after all the data has been written.
@@ -118,7 +122,13 @@ std::unique_ptr<posix_file> PosixEntryBuilder::OpenNew(uint32_t mode, std::strin
   name.clear();
   if (auto file = open_new(folder_.PathOf("."), O_TMPFILE)) return file;
   name = TemporaryName();
-  return open_new(folder_.PathOf(name), O_CREAT | O_EXCL);
+  auto file = open_new(folder_.PathOf(name), O_CREAT | O_EXCL);
+  if (file || NumberOf(dir_.last_error) != EACCES) return file;
+  // On a share, fs.protected_regular refuses root what it has just made, as another's.
+  const Common::Error refusal = dir_.TakeError();
+  file = open_new(folder_.PathOf(name), O_NOFOLLOW);
+  if (!file) dir_.last_error = refusal;
+  return file;
 }
 
 Common::Error PosixEntryBuilder::CreateNew() {
@@ -129,12 +139,8 @@ Common::Error PosixEntryBuilder::CreateNew() {
   target_ = new_.get();
   // The lists that it inherits from the folder would take part in what its mode means.
   static_cast<void>(Platform::RemoveAccessLists(target_->Descriptor()));
-  if (InheritsFromOld()) TakeAttributesOfOld();
+  if (inherits_from_old_) TakeAttributesOfOld();
   return Common::Success;
-}
-
-bool PosixEntryBuilder::InheritsFromOld() const {
-  return old_status_ && Platform::MayTake(folder_.Descriptor(), *old_status_);
 }
 
 void PosixEntryBuilder::TakeAttributesOfOld() {
@@ -155,7 +161,7 @@ void PosixEntryBuilder::TakeAttributesOfOld() {
 
 Common::Error PosixEntryBuilder::OverwriteOld() {
   if (unwritable_) return AsCreateError(unwritable_);
-  if (!InheritsFromOld()) {
+  if (!inherits_from_old_) {
     return RefusalError(LINE_TAG, kFileAccessDenied, TEXT_FILE_ANOTHER_USERS, path_);
   }
   target_ = old_.get();
@@ -179,7 +185,7 @@ Common::Error PosixEntryBuilder::SetUsualPermissions() {
   if (target_ == old_.get()) {
     return former_mode_ ? SetPermissions(*former_mode_) : Common::Success;
   }
-  if (InheritsFromOld()) {
+  if (inherits_from_old_) {
     // Nothing is known about the owner either, or nothing that can be set: the file stays his.
     uint32_t mode = PlainModeOf(held_old_.Get());
     if (Platform::SetOwner(Descriptor(), old_status_->st_uid, old_status_->st_gid) != 0 &&
@@ -243,6 +249,7 @@ Common::Error PosixEntryBuilder::CheckFolder(uint32_t owner) {
   if (is_new_folder_ || Platform::MayTake(folder_.Descriptor(), folder, owner)) {
     return Common::Success;
   }
+  if (errno != EACCES) return ErrorOf(LINE_TAG, kFileCreateError);
   return RefusalError(LINE_TAG, kFileAlreadyExists, TEXT_FILE_ANOTHER_USERS, path_);
 }
 
@@ -292,7 +299,7 @@ Common::Error PosixEntryBuilder::SetTimes(const file_times& times) {
 
 Common::Error PosixEntryBuilder::SetOwner(uint32_t user, uint32_t group) {
   // A new file stands for the old one, whose owner stays where another is unknown or refused.
-  const bool replaces = target_ == new_.get() && InheritsFromOld();
+  const bool replaces = target_ == new_.get() && inherits_from_old_;
   if (replaces && user == kUnknownAttribute) user = old_status_->st_uid;
   if (replaces && group == kUnknownAttribute) group = old_status_->st_gid;
   if (Platform::SetOwner(Descriptor(), user, group) == 0) return Common::Success;

@@ -51,9 +51,6 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
   // process that is killed leaves nothing behind; else `name` is what it is called.
   std::unique_ptr<posix_file> OpenNew(uint32_t mode, std::string& name);
   Common::Error CreateNew();
-  // Whether the new file takes after the old. In a folder like /tmp, somebody may have laid it
-  // there to be given the new one.
-  bool InheritsFromOld() const;
   // What nobody says anything about stays with the file, as if the old one had been overwritten.
   void TakeAttributesOfOld();
   Common::Error OverwriteOld();
@@ -74,6 +71,9 @@ class PosixEntryBuilder final : public RestoreHelpers::EntryBuilder {
 
   Platform::UniqueFd held_old_;
   std::optional<struct stat> old_status_;
+  // Whether the new file takes after the old. In a folder like /tmp, somebody may have laid it
+  // there to be given the new one.
+  bool inherits_from_old_ = false;
   std::unique_ptr<posix_file> old_;  // none also where its mode forbids to read it
   Common::Error unwritable_;         // why the old file could not be opened for writing
   std::unique_ptr<posix_file> new_;

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <grp.h>
+#include <sys/fsuid.h>
 
 #include <algorithm>
 #include <chrono>
@@ -124,6 +125,32 @@ TEST_F(PosixOtherUsers, InAFolderLikeTmpOnlyWhatNobodyElseHasPutThereIsTaken) {
               each.code == kNoError ? "755" : "700")
         << &each - cases;
   }
+}
+
+TEST_F(PosixOtherUsers, RootGoesOnWithWhatItMadeOnAShareWhereThatGetsAnotherOwner) {
+  Shell("mkdir -m 1777 share && install -d -m 700 -o 123 share/third");
+  const std::vector<Chunk> folder = {Dos(0x10), Identity(128, 0700)};
+  std::thread([&] {
+    setfsuid(kOther);
+    dir_->CreateDir(u"share/.ssh", nullptr);
+    EXPECT_FALSE(Restore(*dir_, u"share/.ssh", folder));
+    EXPECT_EQ(CodeOf(Restore(*dir_, u"share/third", folder).Cause()), kFileAlreadyExists);
+    for (const uint32_t mode : {0600, 0400}) {
+      EXPECT_FALSE(Restore(*dir_, u"share/file", {kData, Identity(0, mode)}));
+      EXPECT_FALSE(Restore(*dir_, u"share/file", {kData}));
+      EXPECT_EQ(Shell("stat --printf %a share/file"), mode == 0600 ? "600" : "400");
+    }
+  }).join();
+  EXPECT_EQ(Shell("cd share && stat -c '%n %u %a' $(ls -A)"),
+            ".ssh 65534 700\nfile 65534 400\nthird 123 700\n");
+}
+
+TEST_F(PosixOtherUsers, AFolderThatMayBeReadButNotSearchedShowsItsNames) {
+  Shell("mkdir folder && touch folder/file && chmod 444 folder");
+  const auto folder = dir_->OpenDir(u"folder");
+  const auto entry = As(kOther, [&] { return folder->GetIterator(); });
+  ASSERT_TRUE(entry);
+  EXPECT_EQ(entry->FileName(), u"file");
 }
 
 TEST_F(PosixOtherUsers, ALinkCountsWhereNobodyElseCanHaveLaidIt) {
