@@ -193,11 +193,14 @@ bool FileIo::MoveToOlderGeneration(const char* backend) {
   const bool is_linked = next_ && place_.LinkTo(older) == 0;
   if (is_linked && next.MoveTo(place_) == 0) return true;
   if (is_linked) older.Remove();
-  next.Remove();
-  if (place_.MoveTo(older) == 0 || errno == ENOENT) return true;
-  PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
-               older_path.c_str(), errno);
-  return false;
+  const bool is_moved = place_.MoveTo(older) == 0 || errno == ENOENT;
+  if (!is_moved) {
+    PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
+                 older_path.c_str(), errno);
+  }
+  // Where the host makes no second names, that writer keeps what he has begun.
+  if (!is_moved || !next_ || next.MoveToFreeName(place_) != 0) next.Remove();
+  return is_moved;
 }
 
 bool FileIo::OpenNext(bool log_is_full) {

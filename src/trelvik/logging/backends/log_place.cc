@@ -180,6 +180,10 @@ int LogPlace::MoveTo(const LogPlace& target) const {
                   target.name_.c_str());
 }
 
+int LogPlace::MoveToFreeName(const LogPlace& target) const {
+  return Platform::RenameToNewName(folder_->Descriptor(), name_, target.name_);
+}
+
 int LogPlace::LinkTo(const LogPlace& target) const {
   return linkat(folder_->Descriptor(), name_.c_str(), target.folder_->Descriptor(),
                 target.name_.c_str(), 0);

@@ -47,6 +47,8 @@ class LogPlace {
   // All are 0, or -1 with errno set.
   int Remove() const;
   int MoveTo(const LogPlace& target) const;
+  // The same within the folder, but it replaces nothing where the host can promise that.
+  int MoveToFreeName(const LogPlace& target) const;
   int LinkTo(const LogPlace& target) const;
 
  private:
