@@ -1,6 +1,7 @@
 #include "trelvik/logging/backends/file_backend.h"
 
 #include <fcntl.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -252,6 +253,34 @@ TEST_F(FileBackendTest, AUsersLinkToOurOutputIsOurOutput) {
   EXPECT_EQ(TestSupport::RunCommand(commands).output,
             "web/access.log\nweb/access.log\nweb/error.log\nweb/error.log\n"
             "web/access.log\nweb/error.log\n");
+}
+
+TEST_F(FileBackendTest, RootsLogsOnAShareThatIsOpenToAllMayHaveAnotherOwner) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  constexpr uid_t kOther = 65534;
+  ASSERT_EQ(Shell("chmod 1777 ."), 0);
+  SharedFileConfig shared;
+  shared.File = folder_ / "shared.log";
+  FileFolderConfig hives;
+  hives.Folder = folder_.Path();
+  const FileConfig file = BareFile("file.log");
+  const auto write = [&](const std::string& text) {
+    for (const ChannelConfig* config :
+         std::initializer_list<const ChannelConfig*>{&shared, &hives, &file}) {
+      Tune(*config);
+      Say("log#hive", text);
+    }
+    Stop();
+  };
+  setfsuid(kOther);  // Whose what we make is.
+  for (const char* text : {"1", "2"}) write(text);
+  // The host sees a file that is not its root's, and may refuse O_CREAT (fs.protected_regular).
+  ASSERT_EQ(seteuid(kOther), 0);
+  setfsuid(0);
+  write("3");
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_THAT(Files(), testing::ElementsAre("file.log", "hive", "shared.log"));
+  for (const std::string& name : Files()) EXPECT_EQ(Read(name), "1\n2\n3\n") << name;
 }
 
 TEST_F(FileBackendTest, AnotherUsersFileInAFolderLikeTmpGetsNothing) {

@@ -77,6 +77,27 @@ int FindDescriptor(const OpenFolder& folder, const std::string& name) {
   return -1;
 }
 
+// As `openat`, but O_CREAT is only used where nothing is there. In a folder like /tmp the host may
+// refuse it for a file with another owner (fs.protected_regular), and on a share ours have one: it
+// may even refuse root the file that it has just made.
+UniqueFd OpenOrMake(const OpenFolder& folder, const std::string& name, int flags, mode_t mode) {
+  const auto open_with = [&](int all_flags) {
+    return UniqueFd(openat(folder.Descriptor(), name.c_str(), all_flags, mode));
+  };
+  const int if_there = flags & ~(O_CREAT | O_EXCL);
+  const bool must_be_new = flags & O_EXCL;
+  if (!must_be_new) {
+    UniqueFd file = open_with(if_there);
+    if (file || errno != ENOENT || flags == if_there) return file;
+  }
+  UniqueFd file = open_with(flags | O_EXCL);
+  const int refusal = errno;
+  if (file || !(refusal == EACCES || (refusal == EEXIST && !must_be_new))) return file;
+  file = open_with(if_there);
+  if (!file) errno = refusal;
+  return file;
+}
+
 bool RemoveLink(const OpenFolder& folder, const std::string& name, const std::string& path) {
   PanicMessage("Symlink found %s", path.c_str());
   // Reporting may have opened the panic channel's file, and so have replaced this very link.
@@ -144,7 +165,7 @@ UniqueFd LogPlace::Open(int flags, mode_t mode) const {
   if (IsDescriptor()) return UniqueFd(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0));
   // Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
   flags |= O_CLOEXEC | O_NONBLOCK | O_NOCTTY | O_NOFOLLOW;
-  UniqueFd file(openat(folder_->Descriptor(), name_.c_str(), flags, mode));
+  UniqueFd file = OpenOrMake(*folder_, name_, flags, mode);
   struct stat entry {};
   if (!file || (flags & O_ACCMODE) == O_RDONLY) return file;
   if (fstat(file.Get(), &entry) == 0 && Platform::MayTake(folder_->Descriptor(), entry)) {
