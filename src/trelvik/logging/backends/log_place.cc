@@ -6,11 +6,15 @@
 
 #include <cerrno>
 #include <charconv>
+#include <optional>
+#include <string_view>
 #include <utility>
 
 #include "platform/access_lists.h"
 #include "platform/file_control.h"
 #include "platform/other_users.h"
+#include "platform/volume.h"
+#include "trelvik/core/host/file_system_names.h"
 #include "trelvik/logging/events/self_trace.h"
 
 namespace Logging {
@@ -75,6 +79,27 @@ int FindDescriptor(const OpenFolder& folder, const std::string& name) {
     if (fstat(fd, &opened) == 0 && IsSameEntry(target, opened)) return fd;
   }
   return -1;
+}
+
+// Whether the host makes the links of this folder, as in /proc/1/fd.
+bool HasHostsLinks(const OpenFolder& folder) {
+  const std::optional<Platform::Volume> volume = Platform::VolumeOf(folder.Descriptor());
+  return volume && LinuxEx::MountedFSTypeToString(volume->Type) == std::string_view("procfs");
+}
+
+UniqueFd OpenOfOtherProcess(const OpenFolder& folder, const std::string& name) {
+  // Its own folder has its user, even if nobody may look into it. Asked first: once the process has
+  // ended, that is root's, and nothing can be opened.
+  const bool is_trusted = IsOursOrRoots(OwnerOf(folder.OpenParent()));
+  // Not for reading too: those who write a pipe would never learn that its reader is gone.
+  constexpr int kFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
+  UniqueFd file(openat(folder.Descriptor(), name.c_str(), kFlags));
+  struct stat opened {};
+  if (!file || is_trusted || (fstat(file.Get(), &opened) == 0 && S_ISFIFO(opened.st_mode))) {
+    return file;
+  }
+  errno = EACCES;
+  return {};
 }
 
 // As `openat`, but O_CREAT is only used where nothing is there. In a folder like /tmp the host may
@@ -148,6 +173,7 @@ LogPlace LogPlace::Find(std::string path) {
     if (!IsLink(folder, name)) return {std::move(folder), std::move(name)};
     const int own = FindDescriptor(folder, name);
     if (own >= 0) return {std::move(folder), std::move(name), own};
+    if (HasHostsLinks(folder)) return {std::move(folder), std::move(name), kOfOtherProcess};
     const Link link(folder, name);
     if (!link.IsOurs()) {
       if (!RemoveLink(folder, name, path)) return {};
@@ -162,7 +188,8 @@ LogPlace LogPlace::Find(std::string path) {
 UniqueFd LogPlace::Open(int flags, mode_t mode) const {
   Platform::IgnoreFileSizeSignal();
   // A copy shares the position in a file, so that neither writer overwrites the other's text.
-  if (IsDescriptor()) return UniqueFd(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0));
+  if (descriptor_ >= 0) return UniqueFd(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0));
+  if (IsOfOtherProcess()) return OpenOfOtherProcess(*folder_, name_);
   // Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
   flags |= O_CLOEXEC | O_NONBLOCK | O_NOCTTY | O_NOFOLLOW;
   UniqueFd file = OpenOrMake(*folder_, name_, flags, mode);

@@ -60,6 +60,11 @@ bool GzWriter::Open() {
 
 void GzWriter::StartIo() {
   place_ = LogPlace::Find(GetPathName(0));
+  if (place_.IsOfOtherProcess()) {
+    // That is only written. A chain is also read, and cut where it is damaged.
+    place_ = {};
+    errno = ENOTSUP;
+  }
   // Appending, because the file may be emptied while it is open.
   if (place_) file_ = place_.Open(O_RDWR | O_APPEND);
   const bool is_new = place_ && !file_ && errno == ENOENT;
