@@ -1,4 +1,5 @@
 // Whoever may use a log may use the files that rotation and compression make, and nobody else.
+#include <sys/fsuid.h>
 #include <unistd.h>
 
 #include <memory>
@@ -73,6 +74,16 @@ TEST_F(Rights, StayWithALogThatIsRotatedOrCompressed) {
       ASSERT_EQ(Shell("rm *"), 0);
     }
   }
+}
+
+TEST_F(Rights, StayWhereTheHostRefusesASecondName) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  ASSERT_EQ(Shell("chmod 777 . && touch log && chmod 600 log"), 0);
+  Tune(*InFile<FileConfig>("log"));
+  setfsuid(65534);  // Not for a file that he may not read (fs.protected_hardlinks).
+  Write("line");
+  setfsuid(0);
+  EXPECT_EQ(Run("stat -c '%n %u %a' *"), "log 65534 600\nlog.bak 0 600\n");
 }
 
 TEST_F(Rights, AGroupsSharedFileTakesTheLinesOfAllMembers) {

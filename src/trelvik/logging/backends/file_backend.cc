@@ -36,6 +36,7 @@ void FileBackend::Rotate() {
     // Until the next second there is no other name.
     if (has_date && file_.IsInPlace() && path == file_.GetPath()) return;
     file_.MakeNext(path);
+    if (file_.GoOn(path, file_.IsFull(Config.MaxSize))) return;
     file_.Close();
     Open(path);
     return;

@@ -1,9 +1,12 @@
 #include "trelvik/logging/backends/file_backend.h"
 
 #include <fcntl.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <thread>
 
@@ -252,6 +255,81 @@ TEST_F(FileBackendTest, AUsersLinkToOurOutputIsOurOutput) {
   EXPECT_EQ(TestSupport::RunCommand(commands).output,
             "web/access.log\nweb/access.log\nweb/error.log\nweb/error.log\n"
             "web/access.log\nweb/error.log\n");
+}
+
+TEST_F(FileBackendTest, WhatAnotherProcessHasOpenIsOnlyWrittenAndAnotherUsersOnlyIfItIsAPipe) {
+  const uid_t own = geteuid();
+  const struct {
+    const char* Name;
+    uid_t User;
+    const char* Behind;
+    bool Counts;
+  } cases[] = {{"pipe", own, "", true},
+               {"file", own, "out", true},
+               {"deleted file", own, "gone", true},
+               {"a user's pipe", 65532, "", true},
+               {"a file that a user may read", 65532, "out", false}};
+  for (const auto& [name, user, behind, counts] : cases) {
+    if (user != own && own != 0) continue;
+    Put("out", "");
+    Put("gone", "");
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    Platform::UniqueFd reader(ends[0]);
+    Platform::UniqueFd opened(ends[1]);
+    if (*behind) {
+      opened = Platform::UniqueFd(open((folder_ / behind).c_str(), O_RDONLY));
+      reader = Platform::UniqueFd(open((folder_ / behind).c_str(), O_RDONLY));
+    }
+    fs::remove(folder_ / "gone");
+    const pid_t process = fork();
+    if (process == 0) _exit(setuid(user) != 0 || raise(SIGSTOP) != 0);
+    int status = 0;
+    ASSERT_EQ(waitpid(process, &status, WUNTRACED), process);
+    fs::create_symlink("/proc/" + std::to_string(process) + "/fd/" + std::to_string(opened.Get()),
+                       folder_ / "a.log");
+    opened.Reset();
+
+    TuneChannel("file", BareFile("a.log", 5));
+    for (const char* text : {"long line", "next"}) Say("file", text);
+    Logger().RemoveChannel("file");
+    kill(process, SIGKILL);
+    waitpid(process, &status, 0);
+    char text[100];
+    fcntl(reader.Get(), F_SETFL, O_NONBLOCK);
+    const ssize_t length = std::max<ssize_t>(read(reader.Get(), text, sizeof text), 0);
+    EXPECT_EQ(std::string(text, length), counts ? "long line\nnext\n" : "") << name;
+    EXPECT_THAT(Files(), testing::ElementsAre("a.log", "out")) << name;
+    fs::remove(folder_ / "a.log");
+  }
+}
+
+TEST_F(FileBackendTest, RootsLogsOnAShareThatIsOpenToAllMayHaveAnotherOwner) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  constexpr uid_t kOther = 65534;
+  ASSERT_EQ(Shell("chmod 1777 ."), 0);
+  SharedFileConfig shared;
+  shared.File = folder_ / "shared.log";
+  FileFolderConfig hives;
+  hives.Folder = folder_.Path();
+  const FileConfig file = BareFile("file.log");
+  const auto write = [&](const std::string& text) {
+    for (const ChannelConfig* config :
+         std::initializer_list<const ChannelConfig*>{&shared, &hives, &file}) {
+      Tune(*config);
+      Say("log#hive", text);
+    }
+    Stop();
+  };
+  setfsuid(kOther);  // Whose what we make is.
+  for (const char* text : {"1", "2"}) write(text);
+  // The host sees a file that is not its root's, and may refuse O_CREAT (fs.protected_regular).
+  ASSERT_EQ(seteuid(kOther), 0);
+  setfsuid(0);
+  write("3");
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_THAT(Files(), testing::ElementsAre("file.log", "hive", "shared.log"));
+  for (const std::string& name : Files()) EXPECT_EQ(Read(name), "1\n2\n3\n") << name;
 }
 
 TEST_F(FileBackendTest, AnotherUsersFileInAFolderLikeTmpGetsNothing) {

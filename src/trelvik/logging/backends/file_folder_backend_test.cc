@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/fsuid.h>
 #include <unistd.h>
 
 #include "trelvik/logging/testing/log_files.h"
@@ -87,6 +88,18 @@ TEST_F(FileFolderTest, OneFileTakesEverythingAndOnlyTheFirstOpeningEmptiesIt) {
   ASSERT_EQ(Shell("rm all.txt"), 0);
   Write("back");
   EXPECT_EQ(Read("all.txt"), "back\n");
+}
+
+TEST_F(FileFolderTest, ADaemonThatHasBecomeAnotherUserKeepsTheOneFile) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  config_.File = "all.txt";
+  Tune(config_);
+  Write("root");
+  ASSERT_EQ(Shell("chmod 750 ."), 0);
+  setfsuid(65534);
+  Write("daemon");
+  setfsuid(0);
+  EXPECT_EQ(Read("all.txt"), "root\ndaemon\n");
 }
 
 TEST_F(FileFolderTest, RetentionDeletesTheAgedThenTheOldestOfTooMany) {

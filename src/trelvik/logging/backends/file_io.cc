@@ -96,7 +96,8 @@ bool FileIo::OpenUnlocked(const std::string& path) {
 }
 
 bool FileIo::TryLock() {
-  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace();
+  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 &&
+         (IsInPlace() || CannotLeave(path_, file_.Get()));
 }
 
 void FileIo::Unlock() { flock(file_.Get(), LOCK_UN); }
@@ -131,8 +132,12 @@ FileIo::Attempt FileIo::TryOpen(bool append) {
 }
 
 void FileIo::Take(UniqueFd file) {
-  day_.Begin(GetLastWriteTime(file.Get()));
   file_ = std::move(file);
+  Begin();
+}
+
+void FileIo::Begin() {
+  day_.Begin(GetLastWriteTime(file_.Get()));
   written_since_measuring_ = kMeasuringInterval;
   if (ends_inside_line_ && GetSize() == 0) ends_inside_line_ = false;
 }
@@ -193,23 +198,33 @@ bool FileIo::MoveToOlderGeneration(const char* backend) {
   const bool is_linked = next_ && place_.LinkTo(older) == 0;
   if (is_linked && next.MoveTo(place_) == 0) return true;
   if (is_linked) older.Remove();
-  next.Remove();
-  if (place_.MoveTo(older) == 0 || errno == ENOENT) return true;
-  PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
-               older_path.c_str(), errno);
-  return false;
+  const bool is_moved = place_.MoveTo(older) == 0 || errno == ENOENT;
+  if (!is_moved) {
+    PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
+                 older_path.c_str(), errno);
+  }
+  // Where the host makes no second names, that writer keeps what he has begun.
+  if (!is_moved || !next_ || next.MoveToFreeName(place_) != 0) next.Remove();
+  return is_moved;
 }
 
 bool FileIo::OpenNext(bool log_is_full) {
   PrivateFd next = std::move(next_);
-  if (!next || !place_.Holds(next.Get())) {
-    if (next) place_.Beside(kNextSuffix).Remove();
-    if (log_is_full && StillNames(path_, file_.Get())) Empty();
+  if (next && place_.Holds(next.Get())) {
     Close();
-    return Open(path_, /*append=*/true);
+    Take(UniqueFd(next.Release()));
+    return true;
   }
+  if (next) place_.Beside(kNextSuffix).Remove();
+  if (IsInPlace() && GoOn(path_, log_is_full)) return true;
   Close();
-  Take(UniqueFd(next.Release()));
+  return Open(path_, /*append=*/true);
+}
+
+bool FileIo::GoOn(const std::string& path, bool log_is_full) {
+  if (!IsOpen() || !CannotLeave(path, file_.Get())) return false;
+  if (log_is_full) Empty();
+  Begin();
   return true;
 }
 
@@ -319,6 +334,14 @@ bool FileIo::StillNames(const std::string& path, int fd) {
 bool FileIo::IsReplaced(const std::string& path, int fd) {
   const LogPlace place = LogPlace::Find(path);
   return place && !place.Holds(fd) && place.Open(kLogFlags);
+}
+
+bool FileIo::CannotLeave(const std::string& path, int fd) {
+  struct stat status {};
+  if (fstat(fd, &status) != 0 || status.st_nlink == 0) return false;
+  if (StillNames(path, fd)) return true;
+  // When it is descriptors or room that are short, the other one can soon be had.
+  return !IsReplaced(path, fd) && (errno == EACCES || errno == ENOENT);
 }
 
 std::string ResolveLogPath(const std::string& home, std::string_view name_template) {

@@ -40,7 +40,8 @@ class FileIo : Common::NonCopyable {
   // The same for a channel's own file, which only the first opening may empty.
   bool OpenOwn(const std::string& path, bool append);
   // Opens, and creates, a file that others write too, at once and without the lock. TryLock then
-  // answers whether the lock could be had, and with it the right to rename or empty the file.
+  // answers whether the lock could be had, and with it the right to rename or empty the file. It
+  // cannot for one that has lost its name, unless CannotLeave says so.
   bool OpenUnlocked(const std::string& path);
   bool TryLock();
   void Unlock();
@@ -70,6 +71,9 @@ class FileIo : Common::NonCopyable {
   // Goes over to that file. Where it has not got the name, whatever has it is opened. In a folder
   // where nothing can be renamed, that is the log itself, which has to be emptied if it is full.
   bool OpenNext(bool log_is_full);
+  // For a log that is to be closed for the one at `path`: where it CannotLeave, it stays, as if it
+  // had been opened anew, and the answer is true.
+  bool GoOn(const std::string& path, bool log_is_full);
 
   // Somebody may have deleted or renamed the log, and another process begun it anew.
   void CloseIfReplaced();
@@ -118,12 +122,17 @@ class FileIo : Common::NonCopyable {
   // Whether it leads to another one, which is made if need be. What can no longer be reached by its
   // path, as after a chroot, has not been replaced.
   static bool IsReplaced(const std::string& path, int fd);
+  // Whether closing the open file would gain nothing, or cost the log: the path leads to the same
+  // one, or to one that may neither be opened nor made, as by a program that has begun as root and
+  // goes on as another user. A file that was deleted is let go.
+  static bool CannotLeave(const std::string& path, int fd);
 
  private:
   enum class Attempt { kLocked, kOpenFailed, kLockFailed };
 
   Attempt TryOpen(bool append);
   void Take(Platform::UniqueFd file);
+  void Begin();
   // Cheaper after every line than GetSize. Only what strangers append, ignoring the lock, may be
   // noticed a few kilobytes late.
   bool IsLargerThan(int64_t limit);

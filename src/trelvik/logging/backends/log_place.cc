@@ -6,11 +6,15 @@
 
 #include <cerrno>
 #include <charconv>
+#include <optional>
+#include <string_view>
 #include <utility>
 
 #include "platform/access_lists.h"
 #include "platform/file_control.h"
 #include "platform/other_users.h"
+#include "platform/volume.h"
+#include "trelvik/core/host/file_system_names.h"
 #include "trelvik/logging/events/self_trace.h"
 
 namespace Logging {
@@ -77,6 +81,48 @@ int FindDescriptor(const OpenFolder& folder, const std::string& name) {
   return -1;
 }
 
+// Whether the host makes the links of this folder, as in /proc/1/fd.
+bool HasHostsLinks(const OpenFolder& folder) {
+  const std::optional<Platform::Volume> volume = Platform::VolumeOf(folder.Descriptor());
+  return volume && LinuxEx::MountedFSTypeToString(volume->Type) == std::string_view("procfs");
+}
+
+UniqueFd OpenOfOtherProcess(const OpenFolder& folder, const std::string& name) {
+  // Its own folder has its user, even if nobody may look into it. Asked first: once the process has
+  // ended, that is root's, and nothing can be opened.
+  const bool is_trusted = IsOursOrRoots(OwnerOf(folder.OpenParent()));
+  // Not for reading too: those who write a pipe would never learn that its reader is gone.
+  constexpr int kFlags = O_WRONLY | O_APPEND | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
+  UniqueFd file(openat(folder.Descriptor(), name.c_str(), kFlags));
+  struct stat opened {};
+  if (!file || is_trusted || (fstat(file.Get(), &opened) == 0 && S_ISFIFO(opened.st_mode))) {
+    return file;
+  }
+  errno = EACCES;
+  return {};
+}
+
+// As `openat`, but O_CREAT is only used where nothing is there. In a folder like /tmp the host may
+// refuse it for a file with another owner (fs.protected_regular), and on a share ours have one: it
+// may even refuse root the file that it has just made.
+UniqueFd OpenOrMake(const OpenFolder& folder, const std::string& name, int flags, mode_t mode) {
+  const auto open_with = [&](int all_flags) {
+    return UniqueFd(openat(folder.Descriptor(), name.c_str(), all_flags, mode));
+  };
+  const int if_there = flags & ~(O_CREAT | O_EXCL);
+  const bool must_be_new = flags & O_EXCL;
+  if (!must_be_new) {
+    UniqueFd file = open_with(if_there);
+    if (file || errno != ENOENT || flags == if_there) return file;
+  }
+  UniqueFd file = open_with(flags | O_EXCL);
+  const int refusal = errno;
+  if (file || !(refusal == EACCES || (refusal == EEXIST && !must_be_new))) return file;
+  file = open_with(if_there);
+  if (!file) errno = refusal;
+  return file;
+}
+
 bool RemoveLink(const OpenFolder& folder, const std::string& name, const std::string& path) {
   PanicMessage("Symlink found %s", path.c_str());
   // Reporting may have opened the panic channel's file, and so have replaced this very link.
@@ -127,6 +173,7 @@ LogPlace LogPlace::Find(std::string path) {
     if (!IsLink(folder, name)) return {std::move(folder), std::move(name)};
     const int own = FindDescriptor(folder, name);
     if (own >= 0) return {std::move(folder), std::move(name), own};
+    if (HasHostsLinks(folder)) return {std::move(folder), std::move(name), kOfOtherProcess};
     const Link link(folder, name);
     if (!link.IsOurs()) {
       if (!RemoveLink(folder, name, path)) return {};
@@ -141,10 +188,11 @@ LogPlace LogPlace::Find(std::string path) {
 UniqueFd LogPlace::Open(int flags, mode_t mode) const {
   Platform::IgnoreFileSizeSignal();
   // A copy shares the position in a file, so that neither writer overwrites the other's text.
-  if (IsDescriptor()) return UniqueFd(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0));
+  if (descriptor_ >= 0) return UniqueFd(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0));
+  if (IsOfOtherProcess()) return OpenOfOtherProcess(*folder_, name_);
   // Without O_NONBLOCK, a named pipe in the file's place could block its writer for ever.
   flags |= O_CLOEXEC | O_NONBLOCK | O_NOCTTY | O_NOFOLLOW;
-  UniqueFd file(openat(folder_->Descriptor(), name_.c_str(), flags, mode));
+  UniqueFd file = OpenOrMake(*folder_, name_, flags, mode);
   struct stat entry {};
   if (!file || (flags & O_ACCMODE) == O_RDONLY) return file;
   if (fstat(file.Get(), &entry) == 0 && Platform::MayTake(folder_->Descriptor(), entry)) {
@@ -178,6 +226,10 @@ int LogPlace::Remove() const { return folder_->Remove(name_); }
 int LogPlace::MoveTo(const LogPlace& target) const {
   return renameat(folder_->Descriptor(), name_.c_str(), target.folder_->Descriptor(),
                   target.name_.c_str());
+}
+
+int LogPlace::MoveToFreeName(const LogPlace& target) const {
+  return Platform::RenameToNewName(folder_->Descriptor(), name_, target.name_);
 }
 
 int LogPlace::LinkTo(const LogPlace& target) const {

@@ -19,7 +19,10 @@ namespace Logging {
 // removed and reported as a panic message, and a folder of our own takes that of the folder.
 // Further up, the path is followed as the host does it.
 //
-// A link to a descriptor of ours, such as /dev/stdout, stands for it, whoever has laid it.
+// A link to a descriptor of ours, such as /dev/stdout, stands for it, whoever has laid it. One to
+// that of another process, such as /proc/1/fd/1, leads where the host knows; its text need not be a
+// path. What is behind is only written, and nothing but a pipe if the process is another user's: he
+// may have opened a file that he cannot write.
 class LogPlace {
  public:
   LogPlace() = default;
@@ -38,8 +41,9 @@ class LogPlace {
   Platform::UniqueFd MakeLike(int model, int flags) const;
   // Whether the open file is still here.
   bool Holds(int fd) const;
-  // Whether it is an open descriptor of ours, of which Open makes a copy.
-  bool IsDescriptor() const { return descriptor_ >= 0; }
+  // Whether it is an open descriptor. Open makes a copy of ours.
+  bool IsDescriptor() const { return descriptor_ != kNone; }
+  bool IsOfOtherProcess() const { return descriptor_ == kOfOtherProcess; }
 
   const OpenFolder& GetFolder() const { return *folder_; }
   // The place with a longer name in the same folder.
@@ -47,17 +51,22 @@ class LogPlace {
   // All are 0, or -1 with errno set.
   int Remove() const;
   int MoveTo(const LogPlace& target) const;
+  // The same within the folder, but it replaces nothing where the host can promise that.
+  int MoveToFreeName(const LogPlace& target) const;
   int LinkTo(const LogPlace& target) const;
 
  private:
-  LogPlace(OpenFolder folder, std::string name, int descriptor = -1)
+  static constexpr int kNone = -1;
+  static constexpr int kOfOtherProcess = -2;
+
+  LogPlace(OpenFolder folder, std::string name, int descriptor = kNone)
       : folder_(std::make_shared<const OpenFolder>(std::move(folder))),
         name_(std::move(name)),
         descriptor_(descriptor) {}
 
   std::shared_ptr<const OpenFolder> folder_;
   std::string name_;
-  int descriptor_ = -1;
+  int descriptor_ = kNone;
 };
 
 }  // namespace Logging

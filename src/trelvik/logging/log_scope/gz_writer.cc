@@ -60,6 +60,11 @@ bool GzWriter::Open() {
 
 void GzWriter::StartIo() {
   place_ = LogPlace::Find(GetPathName(0));
+  if (place_.IsOfOtherProcess()) {
+    // That is only written. A chain is also read, and cut where it is damaged.
+    place_ = {};
+    errno = ENOTSUP;
+  }
   // Appending, because the file may be emptied while it is open.
   if (place_) file_ = place_.Open(O_RDWR | O_APPEND);
   const bool is_new = place_ && !file_ && errno == ENOENT;
@@ -189,19 +194,26 @@ void GzWriter::Rotate() {
   PrivateFd next;
   const LogPlace next_place = place_.Beside(FileIo::kNextSuffix);
   // What has the name now may be another process's live log.
-  if (place_.Holds(file_.Get())) {
+  const bool was_in_place = place_.Holds(file_.Get());
+  if (was_in_place) {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
     next_place.Remove();  // Of a process that was killed.
     next = next_place.MakeLike(file_.Get(), O_RDWR | O_APPEND | O_SYNC);
     if (next && !Platform::LockOpenFile(next.Get())) next.Reset();
     RotateLogs(place_);
   }
-  Close();
-  if (!next || !place_.Holds(next.Get())) {
+  if (next && place_.Holds(next.Get())) {
+    Close();
+    file_ = std::move(next);
+  } else {
     if (next) next_place.Remove();
-    return StartIo();
+    const bool has_moved = was_in_place && !place_.Holds(file_.Get());
+    if (has_moved || !FileIo::CannotLeave(GetPathName(0), file_.Get())) {
+      Close();
+      return StartIo();
+    }
+    if (GetLogSize() >= GetSizeLimit()) Truncate(0);
   }
-  file_ = std::move(next);
   day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
   if (!BeginChunk()) Close();
 }

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <future>
@@ -111,6 +112,21 @@ TEST_F(LogScopeTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAlone
     EXPECT_THAT(text(), EndsWith("both\n"));
     Stop();
     Shell("rm t.*");
+  }
+}
+
+TEST_F(LogScopeTest, ADaemonThatHasBecomeAnotherUserGoesOnInItsFullLogs) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  for (const std::string mode : {"755", "750"}) {
+    ASSERT_EQ(Shell("chmod " + mode + " . && \"$WRITER\" daemon"), 0);
+    const Lines files = Files();
+    EXPECT_EQ(files.size(), 4) << mode;
+    for (const std::string& name : files) {
+      const std::string text = name.ends_with(".gz") ? Gunzip(name) : Read(name);
+      EXPECT_THAT(text, EndsWith(": last words\n")) << mode << ' ' << name;
+      EXPECT_LT(Read(name).size(), 1500) << mode << ' ' << name;
+    }
+    ASSERT_EQ(Shell("rm *"), 0);
   }
 }
 

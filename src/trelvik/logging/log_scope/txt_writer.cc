@@ -33,7 +33,7 @@ void TxtWriter::Write(Batch& batch) {
     WriteText(batch.GetNextChunk(SIZE_MAX));
     return;
   }
-  if (BeginsEachDay() && file_.IsOfAnotherDay() && !RotateOneDayLogs()) return;
+  if (BeginsEachDay() && file_.IsOfAnotherDay() && file_.IsInPlace() && !RotateOneDayLogs()) return;
   const int64_t limit = GetSizeLimit();
   while (!batch.Empty()) {
     int64_t size = GetSize();
@@ -46,6 +46,8 @@ void TxtWriter::Write(Batch& batch) {
     }
     if (file_.IsInPlace()) {
       if (!RotateFullLogs(size, limit)) return;
+    } else if (file_.GoOn(GetPathName(0), /*log_is_full=*/true)) {
+      if (GetSize() >= limit) return;
     } else {
       // What has the name now may be another process's live log.
       file_.Close();

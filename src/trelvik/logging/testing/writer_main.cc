@@ -12,6 +12,10 @@
 //                             waits for it and writes "parent"
 //   anew                      forks a child that writes "child" into the same three all the time,
 //                             closes them, sets them up again and writes "parent"; then kills it
+//   daemon                    sets up the same three as root, with a limit of 1000 bytes, and
+//   "dated"
+//                             with a date in its name; as another user it writes 3000 bytes and
+//                             "last words" into each
 //   children COUNT            keeps a log scope of each compression while one child writes the
 //                             lines "...0" and so on into each and exits, and another writes "late"
 //                             and ends without a word once that can be read; a third writes
@@ -74,14 +78,13 @@ void LogEverywhere(int level, const char* text) {
   }
 }
 
-void TuneEverything() {
+void TuneEverything(uint32_t max_size = Logging::kNoLimit) {
   using Logging::LogScopeConfig;
-  constexpr uint32_t kNoLimit = Logging::kNoLimit;
   Logging::TuneChannel("gzip",
-                       LogScopeConfig("gzip", kNoLimit, 3, LogScopeConfig::kChunkedGzip, false));
+                       LogScopeConfig("gzip", max_size, 3, LogScopeConfig::kChunkedGzip, false));
   Logging::TuneChannel("plain",
-                       LogScopeConfig("plain", kNoLimit, 3, LogScopeConfig::kPlain, false));
-  Logging::TuneChannel("file", Logging::FileConfig("file.log", true, kNoLimit, false));
+                       LogScopeConfig("plain", max_size, 3, LogScopeConfig::kPlain, false));
+  Logging::TuneChannel("file", Logging::FileConfig("file.log", true, max_size, false));
 }
 
 void WriteTwice(const std::string& path) {
@@ -153,6 +156,22 @@ void SetUpAnew() {
   LogEverywhere(Logging::kCritical, "parent");
   kill(child, SIGKILL);
   waitpid(child, nullptr, 0);
+}
+
+int BecomeAnotherUser() {
+  constexpr uint32_t kLimit = 1000;
+  constexpr uid_t kUser = 65534;
+  TuneEverything(kLimit);
+  Logging::TuneChannel("dated", Logging::FileConfig("dated-{date}.log", true, kLimit, false));
+  if (setresgid(kUser, kUser, kUser) != 0 || setresuid(kUser, kUser, kUser) != 0) return 1;
+  const auto write = [](const std::string& text) {
+    LogEverywhere(Logging::kCritical, text.c_str());
+    Log(LOG_TAG, Logging::kCritical, Logging::Channel("dated"), "%s", text.c_str());
+  };
+  for (int line = 0; line < 30; ++line) write(std::string(100, '.'));
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // For another date.
+  for (int line = 0; line < 2; ++line) write("last words");      // The first may fill the log.
+  return 0;
 }
 
 // Each has its index as compression.
@@ -227,6 +246,7 @@ int main(int argc, char** argv) {
   if (mode == "orphan") LeaveOrphan();
   if (mode == "fork") return Fork(words.at(1) != "child");
   if (mode == "anew") SetUpAnew();
+  if (mode == "daemon") return BecomeAnotherUser();
   if (mode == "children") return Children(std::stoi(words.at(1)));
   return 0;
 }
