@@ -40,6 +40,7 @@ int List(orvel_client* client) {
   orvel_dirlist list;
   int more = orvel_dirlist_start(client, "/1", kOrvelDirlistWithInfo, &list);
   for (; more > 0; more = orvel_dirlist_next(&list)) {
+    if (list.info.deleted) continue;
     std::cout << list.name << ": " << list.info.size << " bytes\n";
   }
   orvel_dirlist_release(&list);

@@ -16,7 +16,7 @@ kiv_process::~kiv_process() {
   // runtime or in the midst of a call. So that can't be waited for, and goes on until the program
   // has ended.
   const kiv::ThreadState& here = kiv::this_thread;
-  const bool is_exit_within = here.is_loop || here.process == this || here.is_posting;
+  const bool is_exit_within = here.is_loop || here.process == this || here.is_locking;
   // Destroying what was inherited would wait for threads that this process does not have.
   if (is_exit_within || state->is_inherited()) return;
   state->terminate();

@@ -42,8 +42,8 @@ struct orvel_dirlist {
 };
 
 // Lists `path`, as fits the kind of account (paths.h). -KIV_ERR_INVALID_PARAMS if it does not begin
-// with '/'. A directory that does not exist is empty; for the starts below, version 2 says
-// -KIV_ERR_NOT_FOUND.
+// with '/'. Only "/" has one at its end: version 1 finds "/1/" empty. A directory that does not
+// exist is empty; for the starts below, version 2 says -KIV_ERR_NOT_FOUND.
 TRELVIK_EXPORT int orvel_dirlist_start(orvel_client* client, const std::string& path,
                                        uint32_t flags, orvel_dirlist* list);
 

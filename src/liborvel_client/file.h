@@ -17,7 +17,8 @@ struct bufqueue;
 struct orvel_client;
 struct orvel_file;
 
-// The mode of orvel_file_open: kOrvelOpenRead or kOrvelOpenWrite, and any of the others.
+// The mode of orvel_file_open: kOrvelOpenRead or kOrvelOpenWrite, and any of the others. They are
+// not those of libkiv_io/local_file.h: KIV_O_CREAT would empty the file.
 inline constexpr int kOrvelOpenRead = 0;
 inline constexpr int kOrvelOpenWrite = 1;
 // Under version 2 -KIV_ERR_NOT_SUPPORTED for a writer.

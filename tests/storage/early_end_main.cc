@@ -1,14 +1,17 @@
 // early_end HOST:PORT CERTIFICATE AUTHORITIES VERSION WORK END: a program that ends, with status 7,
 // in the middle of its work on the storage service, and has closed nothing.
 //
-// WORK  idle, reading, writing, unsynced, calling (from plain threads that never stop); or through
-//       the functions for plain threads: file, archive
+// WORK  idle, reading, writing, unsynced, calling (from plain threads that never stop), timing (the
+//       main thread makes the smallest calls); or through the functions for plain threads: file,
+//       archive
 // END   return, exit, signal, atexit, coroutine: what leaves `main`, or calls `exit`
 
 #include <libkiv_io/clock.h>
 #include <libkiv_io/coroutine.h>
+#include <libkiv_io/job.h>
 #include <libkiv_io/log.h>
 #include <libkiv_io/process.h>
+#include <libkiv_io/timer.h>
 #include <liborvel_client/auth.h>
 #include <liborvel_client/client.h>
 #include <liborvel_client/file.h>
@@ -122,10 +125,22 @@ void WriteArchive(kiv_process& process, ar_io_dir* dir) {
   }
 }
 
+// Most of this time the thread holds a lock that the loop needs, or waits for the loop.
+void MakeSmallCalls(kiv_process& process) {
+  kiv_timer timer;
+  init_timer(&process, timer, [] {});
+  mod_timer(timer, 1000);
+  for (int i = 0; i < 1000; ++i) {
+    kiv_job job;
+    kiv_job_init(&process, job, [] {});
+  }
+}
+
 void Work(kiv_process& process, char** arguments) {
   Require(kiv_process_start(process, "early end"));
   orvel_client* client = run_in(process, [&] { return MakeClient(arguments); });
   const std::string_view work = arguments[4];
+  while (work == "timing" && IsTimeLeft()) MakeSmallCalls(process);
   if (work != "file" && work != "archive") {
     run_in(process, [&] { return Begin(client, work); });
     for (int caller = 0; work == "calling" && caller < 4; ++caller) {

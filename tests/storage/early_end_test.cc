@@ -16,6 +16,7 @@ struct EarlyEnd {
   const char* end;
   bool loses_bytes = false;
   const char* fault = "";
+  int runs = 1;
 };
 
 constexpr char kGoneInAWrite[] = R"({"request": "append", "after_bytes": 3000000, "do": "stop"})";
@@ -29,6 +30,7 @@ constexpr EarlyEnd kCases[] = {
     {"idle", "coroutine"},
     {"calling", "exit"},
     {"calling", "signal"},
+    {"timing", "signal", !kLosesBytes, "", 10},  // Each has to hit the right moment.
     {"reading", "return"},
     {"reading", "signal"},
     {"reading", "exit", !kLosesBytes, kGoneInARead},
@@ -54,16 +56,18 @@ TEST_P(EarlyEnds, EndTheProgramAtOnceAndTellWhatIsLost) {
     // Handles are left open on purpose, and a handler that calls `exit` may do whatever exit does.
     constexpr char kSanitizers[] =
         "ASAN_OPTIONS=detect_leaks=0 TSAN_OPTIONS=report_signal_unsafe=0";
-    const Stopwatch watch;
-    const auto [status, output] = TestSupport::RunCommand(
-        kiv_format("%s timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1", kSanitizers,
-                   TestSupport::ProgramPath("early_end").c_str(),
-                   service.Gateway().HostPort.c_str(), service.ClientCertificate().Pem.c_str(),
-                   service.Authority().c_str(), GetParam(), each.work, each.end));
-    EXPECT_EQ(status, 7) << output;
-    EXPECT_LT(watch.Seconds(), 20);
-    const char* loss = each.loses_bytes ? "/1/target' is neither synced nor closed" : "";
-    EXPECT_THAT(output, HasSubstr(loss));
+    for (int run = 0; run < each.runs; ++run) {
+      const Stopwatch watch;
+      const auto [status, output] = TestSupport::RunCommand(
+          kiv_format("%s timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1", kSanitizers,
+                     TestSupport::ProgramPath("early_end").c_str(),
+                     service.Gateway().HostPort.c_str(), service.ClientCertificate().Pem.c_str(),
+                     service.Authority().c_str(), GetParam(), each.work, each.end));
+      EXPECT_EQ(status, 7) << output;
+      EXPECT_LT(watch.Seconds(), 20);
+      const char* loss = each.loses_bytes ? "/1/target' is neither synced nor closed" : "";
+      EXPECT_THAT(output, HasSubstr(loss));
+    }
   }
 }
 

@@ -77,9 +77,8 @@ EventLoop::~EventLoop() = default;
 uv_loop_s* EventLoop::uv() const { return poller_ ? &poller_->uv : nullptr; }
 
 void EventLoop::post(kiv_job& job) {
-  this_thread.is_posting = true;
+  const LockingScope scope;
   if (jobs.push(job)) poller_->interrupt();
-  this_thread.is_posting = false;
 }
 
 void EventLoop::add_user() {
@@ -144,6 +143,7 @@ EventLoop& loop() {
 }
 
 void call_on_loop(std::function<void()> function) {
+  const LockingScope scope;
   const LoopUse use;
   kiv_job job;
   kiv_job_init(nullptr, job, std::move(function));

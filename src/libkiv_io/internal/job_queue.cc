@@ -13,6 +13,7 @@ bool JobQueue::push(kiv_job& job) {
 }
 
 void JobQueue::withdraw(kiv_job& job) {
+  const LockingScope scope;
   std::unique_lock lock(mutex_);
   cd_list_del_init(&job.link);
   // The running callback may queue the job again.

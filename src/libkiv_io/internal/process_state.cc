@@ -24,6 +24,7 @@ ProcessState::ProcessState(kiv_process& process)
       cpu_pool_(process, core_count()) {}
 
 int ProcessState::start(std::string name) {
+  const LockingScope scope;
   std::lock_guard lock(mutex_);
   if (phase_ != Phase::idle) return -KIV_ERR_EXISTS;
   try {
@@ -75,6 +76,7 @@ void ProcessState::wait() {
   if (phase_ != Phase::idle) KIV_ASSERT(!this_thread.is_loop && this_thread.process != &process_);
   std::unique_lock lock(mutex_);
   ended_.wait(lock, [this] { return phase_ != Phase::running; });
+  const LockingScope scope;
   io_pool_.stop();
   cpu_pool_.stop();
   loop_use_.reset();

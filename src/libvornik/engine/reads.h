@@ -10,7 +10,7 @@
 // read ahead of only once such readers have asked for 32 KiB in a row.
 inline constexpr uint8_t AR_READ_SCATTERED = 0x80;
 // The same for the pages of a segment. Since those always follow each other, it takes 320 KiB: more
-// than one segment has.
+// than most segments have. One of random data has up to 512 KiB.
 inline constexpr uint8_t AR_READ_SEGMENT = 0xC0;
 
 // The page at `offset`: cached, or with its read queued. Never none, since a failure is a page
