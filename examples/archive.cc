@@ -32,8 +32,7 @@
 #include <string>
 #include <vector>
 
-std::vector<char> buffer(4 << 20);  // For one file at a time.
-bool all_well = true;               // With the files outside the archive.
+bool all_well = true;  // With the files outside the archive.
 
 // The first failure is the one that counts.
 int First(int result, int later) { return result < 0 ? result : later; }
@@ -79,6 +78,7 @@ int Fill(ar_item* item, kiv_co_file& file, uint64_t size, kiv_sys_result* read) 
   ar_stream* stream = nullptr;
   int result = archive_item_get_write_stream(item, 0, &stream);
   if (result < 0) return result;
+  std::vector<char> buffer(std::min<uint64_t>(size, 4 << 20));
   uint64_t offset = 0;
   for (; result == 0 && offset < size; offset += read->count()) {
     const size_t wanted = std::min<uint64_t>(size - offset, buffer.size());
@@ -246,6 +246,7 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
 // Gives the archive's failure; `written` has that of the file.
 int Extract(ar_item* item, kiv_co_file& file, kiv_sys_result* written) {
   const ar_item_info& info = *archive_item_get_info(item);
+  std::vector<char> buffer(std::min<uint64_t>(info.size, 4 << 20));
   for (uint64_t offset = 0; offset < info.size && written->ok(); offset += written->count()) {
     const int count = archive_item_read_simple(item, 0, offset, buffer.data(), buffer.size());
     if (count < 0) return count;
