@@ -122,27 +122,25 @@ class ArchiveExample(Installed):
                          {"large": b"first", "moved/small": b"changed"})
 
     def test_a_file_may_go_during_the_backup_but_not_the_folder(self):
-        def fill(text):
-            (self.files / "large").write_bytes(os.urandom(60 * MB))
-            (self.files / "short-lived").write_text(text)
+        def delete_one(_):
+            (self.files / "short-lived").unlink()
 
         def replace(_):
             self.files.rename(self.home / "pulled out")
             self.files.mkdir()
             (self.files / "other").write_text("text")
 
-        def empty(_):  # So a stick looks that is pulled out.
+        def empty(_):  # So a share looks whose server has lost the disk.
             for file in self.files.iterdir():
                 file.unlink()
 
-        fill("text")
-        delete = lambda _: (self.files / "short-lived").unlink()
-        self.assertEqual(self.back_up_and_after(20 * MB, delete), 0)
-        expected = contents_of(self.files)
-        for go_away in replace, empty:
-            fill(go_away.__name__)
-            self.assertEqual(self.back_up_and_after(20 * MB, go_away), 1)
-            self.assertEqual(contents_of(self.restored()), expected)
+        for go_away, code in (delete_one, 0), (replace, 1), (empty, 1):
+            (self.files / "large").write_bytes(os.urandom(60 * MB))
+            (self.files / "short-lived").write_text("text")
+            self.assertEqual(self.back_up_and_after(20 * MB, go_away), code)
+            if code == 0:
+                stored = contents_of(self.files)
+            self.assertEqual(contents_of(self.restored()), stored)
 
     def test_a_large_file_is_stored_in_three_tries(self):
         large = os.urandom(90 * MB)
