@@ -32,8 +32,7 @@
 #include <string>
 #include <vector>
 
-std::vector<char> buffer(4 << 20);  // For one file at a time.
-bool all_well = true;               // With the files outside the archive.
+bool all_well = true;  // With the files outside the archive.
 
 // The first failure is the one that counts.
 int First(int result, int later) { return result < 0 ? result : later; }
@@ -79,6 +78,7 @@ int Fill(ar_item* item, kiv_co_file& file, uint64_t size, kiv_sys_result* read) 
   ar_stream* stream = nullptr;
   int result = archive_item_get_write_stream(item, 0, &stream);
   if (result < 0) return result;
+  std::vector<char> buffer(std::min<uint64_t>(size, 4 << 20));
   uint64_t offset = 0;
   for (; result == 0 && offset < size; offset += read->count()) {
     const size_t wanted = std::min<uint64_t>(size - offset, buffer.size());
@@ -102,6 +102,7 @@ int Store(archive* ar, const std::string& path, const std::string& name, const k
   kiv_sys_result read = kiv_co_file_open(path, KIV_O_RDONLY, 0, file);
   struct stat now = {};  // It may have been listed hours ago.
   if (read.ok()) read = kiv_sys_result::of_call(fstat(file->descriptor(), &now));
+  if (read.errno_value() == ENOENT) return 0;  // Deleted since it was listed.
   if (read.failed()) return Skip(path, read);
   // Without KIV_O_TRUNC: what a try that was cut off has stored of a large file is not sent again.
   ar_item* item = nullptr;
@@ -196,24 +197,38 @@ bool HasFiles(const std::string& root) {
 }
 
 // Going on would soon lose the files of another computer, or of a disk that is away.
-int Refuse(const std::string& folder, size_t gone, size_t all) {
+int Refuse(const std::string& folder, size_t gone, size_t all, bool knows_time) {
   std::cerr << folder << ": nothing was stored. " << gone << " of the last backup's " << all
-            << " files are not here, and the folder is another one, or empty.\n"
-               "- Is the disk mounted?\n"
+            << " files are not here"
+            << (knows_time ? ", and the folder is another one, or empty.\n" : ".\n")
+            << "- Is the disk mounted?\n"
                "- Are they those of another computer or folder? Give this one an archive of its "
                "own, with a new name in ARCHIVE_NAME.\n"
+               "- Do all names change each time? Back up the folder above.\n"
                "- Is all as it should be? Run \"backup-anyway\" once.\n";
   all_well = false;
   return 0;
 }
 
+// Once its disk is pulled out, the path leads to another folder, or the open one seems to be empty.
+bool IsThere(const std::string& folder, const kiv_co_file& opened) {
+  const std::string held = "/proc/self/fd/" + std::to_string(opened.descriptor());
+  return on_worker(kiv_pool::io, [&] {
+    std::error_code ignored;
+    return std::filesystem::equivalent(folder, held, ignored) &&
+           !std::filesystem::is_empty(folder, ignored);
+  });
+}
+
 int BackUp(archive* ar, const std::string& folder, bool anyway) {
-  struct statx now = {};
-  const kiv_sys_result found =
-      kiv_sys_result::of_call(statx(AT_FDCWD, (folder + '/').c_str(), 0, STATX_BTIME, &now));
+  kiv_co_file_ptr opened;  // Until the end, so that no other folder can pass for it.
+  const kiv_sys_result found = kiv_co_file_open(folder + '/', KIV_O_RDONLY, 0, opened);
   if (found.failed()) return Skip(folder, found);
+  const bool was_there = IsThere(folder, *opened);  // else it is empty
   // The time of its creation tells a folder from that of another computer, and from the one that a
   // disk is mounted on. Some file systems don't know it.
+  struct statx now = {};
+  statx(opened->descriptor(), "", AT_EMPTY_PATH, STATX_BTIME, &now);
   std::string created;
   if (now.stx_mask & STATX_BTIME) {
     created = std::to_string(now.stx_btime.tv_sec * 1'000'000'000 + now.stx_btime.tv_nsec);
@@ -223,7 +238,7 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
   if (int result = FindGone(ar, folder, &gone, &all)) return result;
   const bool is_same = !created.empty() && created == archive_get_meta(ar, AR_META_RESOURCE_ID);
   if (gone.size() > all / 2 && !anyway && !(is_same && HasFiles(folder))) {
-    return Refuse(folder, gone.size(), all);
+    return Refuse(folder, gone.size(), all, !created.empty());
   }
   if (int result = archive_set_meta(ar, AR_META_RESOURCE_ID, created.c_str())) return result;
 
@@ -236,6 +251,13 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
     if (int result = archive_item_del(ar, name, /*recursive=*/false)) return result;
   }
   if (int result = StoreAll(ar, folder)) return result;
+  if (was_there && !IsThere(folder, *opened)) {  // Files may go meanwhile, but not with their disk.
+    std::cerr << folder
+              << ": unmounted, replaced or emptied before the backup was finished. "
+                 "The next one goes on from there.\n";
+    all_well = false;
+    return 0;
+  }
   if (int result = UndoHalves(ar)) return result;
   if (int result = archive_slice_finish(ar)) return result;
   return archive_commit(ar);
@@ -246,6 +268,7 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
 // Gives the archive's failure; `written` has that of the file.
 int Extract(ar_item* item, kiv_co_file& file, kiv_sys_result* written) {
   const ar_item_info& info = *archive_item_get_info(item);
+  std::vector<char> buffer(std::min<uint64_t>(info.size, 4 << 20));
   for (uint64_t offset = 0; offset < info.size && written->ok(); offset += written->count()) {
     const int count = archive_item_read_simple(item, 0, offset, buffer.data(), buffer.size());
     if (count < 0) return count;

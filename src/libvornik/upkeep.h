@@ -61,6 +61,11 @@ struct ar_export_request {
 // Names that were linked in different slices arrive as separate items. The archives may belong to
 // different processes, and each keeps its own keys and compression.
 //
+// So a new target holds its copies in the clear unless it is set up before the first one: with
+// `archive_set_plain_sort`, if the source has it, before the open; after it with
+// `archive_encr_set_engine`, `archive_copy_encr_setup`, `archive_encr_use_passwd` and
+// `archive_set_dedup`.
+//
 // AR_ERR_EXISTS if the target has the slice already; what an interrupted export has left of it is
 // removed first. AR_ERR_INVALID_PARAMS if the target has another slice or a notary tree open or is
 // the source, and for a slice that is not finished. AR_ERR_NOT_FOUND also for an item whose notary

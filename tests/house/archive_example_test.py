@@ -45,14 +45,18 @@ class ArchiveExample(Installed):
         self.archive("restore", folder, *store, **environment)
         return folder
 
-    def kill_backup_after(self, size):
+    def back_up_and_after(self, size, meanwhile):
         begin = self.archive_file.stat().st_size if self.archive_file.exists() else 0
         with subprocess.Popen([self.program, "backup", self.files, self.store],
                               env=os.environ | {"ARCHIVE_PASSWORD": "right"}) as backup:
             while not self.archive_file.exists() or self.archive_file.stat().st_size < begin + size:
                 self.assertIsNone(backup.poll())
                 time.sleep(0.001)
-            backup.kill()
+            meanwhile(backup)
+        return backup.returncode
+
+    def kill_backup_after(self, size):
+        self.back_up_and_after(size, subprocess.Popen.kill)
 
     def service(self, **scenario):
         service = self.enterContext(Service({"https_port": 0} | scenario))
@@ -116,6 +120,27 @@ class ArchiveExample(Installed):
             self.archive("backup", before=() if os.geteuid() else no_rights)
         self.assertEqual(contents_of(self.restored()),
                          {"large": b"first", "moved/small": b"changed"})
+
+    def test_a_file_may_go_during_the_backup_but_not_the_folder(self):
+        def delete_one(_):
+            (self.files / "short-lived").unlink()
+
+        def replace(_):
+            self.files.rename(self.home / "pulled out")
+            self.files.mkdir()
+            (self.files / "other").write_text("text")
+
+        def empty(_):  # So a share looks whose server has lost the disk.
+            for file in self.files.iterdir():
+                file.unlink()
+
+        for go_away, code in (delete_one, 0), (replace, 1), (empty, 1):
+            (self.files / "large").write_bytes(os.urandom(60 * MB))
+            (self.files / "short-lived").write_text("text")
+            self.assertEqual(self.back_up_and_after(20 * MB, go_away), code)
+            if code == 0:
+                stored = contents_of(self.files)
+            self.assertEqual(contents_of(self.restored()), stored)
 
     def test_a_large_file_is_stored_in_three_tries(self):
         large = os.urandom(90 * MB)
