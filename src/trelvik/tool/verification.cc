@@ -48,14 +48,20 @@ Common::Credentials AskForCredentials(const Options& options, Common::String& re
   return credentials;
 }
 
-// libcurl would call what has another scheme, or a quote before it, a name that does not resolve.
-// The exit status is still the one for that.
+// libcurl would blame the DNS settings or the password for another scheme, or for a quote that a
+// settings file or a mail has left before the value. The exit status is still the one for that.
 void RequireHttpProxy(const Network::HttpProxySettings& proxy) {
-  if (proxy.Host.find("://") == std::string::npos) return;
-  const bool is_socks = Common::ToLowerAscii(proxy.Host).starts_with("socks");
+  const bool has_login = !proxy.User.empty();
+  const std::string shown = has_login ? proxy.User + ":…@" + proxy.Host : proxy.Host;
+  const bool has_scheme = proxy.Host.find("://") != std::string::npos;
+  // Of "socks5://user:password@host", "socks5" has been taken for the user.
+  const bool is_socks = Common::ToLowerAscii(shown).starts_with("socks") &&
+                        (has_scheme || proxy.Password.starts_with("//"));
+  const bool is_quoted = shown.starts_with('"') || (has_login && shown.starts_with("“"));
+  if (!has_scheme && !is_socks && !is_quoted) return;
   throw Common::Error(
       LINE_TAG, Http::kTransferFailed,
-      Core::FormatString(is_socks ? TEXT_TOOL_NO_SOCKS : TEXT_HTTP_MALFORMED_ADDRESS, proxy.Host));
+      Core::FormatString(is_socks ? TEXT_TOOL_NO_SOCKS : TEXT_HTTP_MALFORMED_ADDRESS, shown));
 }
 
 void AnnounceOptions(const Options& options) {
