@@ -178,6 +178,10 @@ bool FileIo::HasRotatedOn(std::time_t day) const {
 void FileIo::MakeNext() {
   const LogPlace place = place_.Beside(kNextSuffix);
   place.Remove();  // Of a process that was killed.
+  MakeNextAt(place);
+}
+
+void FileIo::MakeNextAt(const LogPlace& place) {
   next_ = place.MakeLike(file_.Get(), kLogFlags);
   if (next_) flock(next_.Get(), LOCK_EX | LOCK_NB);
 }
@@ -203,8 +207,9 @@ bool FileIo::MoveToOlderGeneration(const char* backend) {
     PanicMessage("%s: unable to rename %s to %s. error %i", backend, path_.c_str(),
                  older_path.c_str(), errno);
   }
-  // Where the host makes no second names, that writer keeps what he has begun.
-  if (!is_moved || !next_ || next.MoveToFreeName(place_) != 0) next.Remove();
+  next.Remove();
+  // The host makes no second names. A rename might replace what that writer has begun.
+  if (is_moved && next_) MakeNextAt(place_);
   return is_moved;
 }
 
@@ -223,7 +228,7 @@ bool FileIo::OpenNext(bool log_is_full) {
 
 bool FileIo::GoOn(const std::string& path, bool log_is_full) {
   if (!IsOpen() || !CannotLeave(path, file_.Get())) return false;
-  if (log_is_full) Empty();
+  if (log_is_full && !place_.HasMovedAway(file_.Get())) Empty();
   Begin();
   return true;
 }

@@ -72,7 +72,7 @@ class FileIo : Common::NonCopyable {
   // where nothing can be renamed, that is the log itself, which has to be emptied if it is full.
   bool OpenNext(bool log_is_full);
   // For a log that is to be closed for the one at `path`: where it CannotLeave, it stays, as if it
-  // had been opened anew, and the answer is true.
+  // had been opened anew, and the answer is true. A full one is emptied, unless it has moved away.
   bool GoOn(const std::string& path, bool log_is_full);
 
   // Somebody may have deleted or renamed the log, and another process begun it anew.
@@ -133,6 +133,7 @@ class FileIo : Common::NonCopyable {
   Attempt TryOpen(bool append);
   void Take(Platform::UniqueFd file);
   void Begin();
+  void MakeNextAt(const LogPlace& place);
   // Cheaper after every line than GetSize. Only what strangers append, ignoring the lock, may be
   // noticed a few kilobytes late.
   bool IsLargerThan(int64_t limit);

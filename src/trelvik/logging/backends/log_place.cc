@@ -215,6 +215,12 @@ bool LogPlace::Holds(int fd) const {
                             fstat(fd, &opened) == 0 && IsSameEntry(named, opened));
 }
 
+bool LogPlace::HasMovedAway(int fd) const {
+  std::string path;
+  return Platform::ReadLink(AT_FDCWD, Platform::PathOfHeld(fd), path) == 0 &&
+         !path.ends_with('/' + name_);
+}
+
 LogPlace LogPlace::Beside(const std::string& suffix) const {
   LogPlace place = *this;
   place.name_ += suffix;
@@ -226,10 +232,6 @@ int LogPlace::Remove() const { return folder_->Remove(name_); }
 int LogPlace::MoveTo(const LogPlace& target) const {
   return renameat(folder_->Descriptor(), name_.c_str(), target.folder_->Descriptor(),
                   target.name_.c_str());
-}
-
-int LogPlace::MoveToFreeName(const LogPlace& target) const {
-  return Platform::RenameToNewName(folder_->Descriptor(), name_, target.name_);
 }
 
 int LogPlace::LinkTo(const LogPlace& target) const {

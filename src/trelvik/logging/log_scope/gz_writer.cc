@@ -212,7 +212,7 @@ void GzWriter::Rotate() {
       Close();
       return StartIo();
     }
-    if (GetLogSize() >= GetSizeLimit()) Truncate(0);
+    if (GetLogSize() >= GetSizeLimit() && !place_.HasMovedAway(file_.Get())) Truncate(0);
   }
   day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
   if (!BeginChunk()) Close();

@@ -127,6 +127,16 @@ TEST_F(LogScopeTest, ADaemonThatHasBecomeAnotherUserGoesOnInItsFullLogs) {
       EXPECT_LT(Read(name).size(), 1500) << mode << ' ' << name;
     }
     ASSERT_EQ(Shell("rm *"), 0);
+
+    // What logrotate has moved away keeps what it has.
+    ASSERT_EQ(Shell("\"$WRITER\" daemon 'umask 77; for i in *; do mv $i old-$i; touch $i; done'"),
+              0);
+    for (const std::string& name : Files()) {
+      if (!name.starts_with("old-")) continue;
+      const std::string text = name.ends_with(".gz") ? Gunzip(name) : Read(name);
+      EXPECT_THAT(text, AllOf(HasSubstr(": first words\n"), EndsWith(": last words\n"))) << name;
+    }
+    ASSERT_EQ(Shell("rm *"), 0);
   }
 }
 

@@ -47,7 +47,7 @@ void TxtWriter::Write(Batch& batch) {
     if (file_.IsInPlace()) {
       if (!RotateFullLogs(size, limit)) return;
     } else if (file_.GoOn(GetPathName(0), /*log_is_full=*/true)) {
-      if (GetSize() >= limit) return;
+      if (GetSize() >= limit) WriteText(batch.GetNextChunk(SIZE_MAX));
     } else {
       // What has the name now may be another process's live log.
       file_.Close();

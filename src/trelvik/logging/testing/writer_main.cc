@@ -12,10 +12,9 @@
 //                             waits for it and writes "parent"
 //   anew                      forks a child that writes "child" into the same three all the time,
 //                             closes them, sets them up again and writes "parent"; then kills it
-//   daemon                    sets up the same three as root, with a limit of 1000 bytes, and
-//   "dated"
-//                             with a date in its name; as another user it writes 3000 bytes and
-//                             "last words" into each
+//   daemon [COMMAND]          sets up the same three as root, with a limit of 1000 bytes, and
+//                             "dated" with a date in its name; writes "first words", runs COMMAND,
+//                             and as another user writes 3000 bytes and "last words" into each
 //   children COUNT            keeps a log scope of each compression while one child writes the
 //                             lines "...0" and so on into each and exits, and another writes "late"
 //                             and ends without a word once that can be read; a third writes
@@ -158,16 +157,18 @@ void SetUpAnew() {
   waitpid(child, nullptr, 0);
 }
 
-int BecomeAnotherUser() {
+int BecomeAnotherUser(const std::string& command) {
   constexpr uint32_t kLimit = 1000;
   constexpr uid_t kUser = 65534;
   TuneEverything(kLimit);
   Logging::TuneChannel("dated", Logging::FileConfig("dated-{date}.log", true, kLimit, false));
-  if (setresgid(kUser, kUser, kUser) != 0 || setresuid(kUser, kUser, kUser) != 0) return 1;
   const auto write = [](const std::string& text) {
     LogEverywhere(Logging::kCritical, text.c_str());
     Log(LOG_TAG, Logging::kCritical, Logging::Channel("dated"), "%s", text.c_str());
   };
+  write("first words");
+  if (std::system(command.c_str()) != 0) return 1;
+  if (setresgid(kUser, kUser, kUser) != 0 || setresuid(kUser, kUser, kUser) != 0) return 1;
   for (int line = 0; line < 30; ++line) write(std::string(100, '.'));
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // For another date.
   for (int line = 0; line < 2; ++line) write("last words");      // The first may fill the log.
@@ -246,7 +247,7 @@ int main(int argc, char** argv) {
   if (mode == "orphan") LeaveOrphan();
   if (mode == "fork") return Fork(words.at(1) != "child");
   if (mode == "anew") SetUpAnew();
-  if (mode == "daemon") return BecomeAnotherUser();
+  if (mode == "daemon") return BecomeAnotherUser(words.size() > 1 ? words[1] : "true");
   if (mode == "children") return Children(std::stoi(words.at(1)));
   return 0;
 }
