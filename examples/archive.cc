@@ -130,18 +130,44 @@ kiv_sys_result List(const std::string& root, const std::string& folder,
   });
 }
 
+// The first folder of a disk, held open from the beginning, so that no other can pass for it later.
+struct HeldFolder {
+  std::string path;
+  kiv_co_file_ptr opened;
+};
+using Disks = std::map<uint64_t, HeldFolder>;  // By the number of the device.
+
+// Once its disk is pulled out, the path leads to another folder, or the open one seems to be empty.
+bool IsThere(const HeldFolder& folder) {
+  const std::string held = "/proc/self/fd/" + std::to_string(folder.opened->descriptor());
+  return on_worker(kiv_pool::io, [&] {
+    std::error_code ignored;
+    return std::filesystem::equivalent(folder.path, held, ignored) &&
+           !std::filesystem::is_empty(folder.path, ignored);
+  });
+}
+
+void Hold(const std::string& path, uint64_t device, Disks* disks) {
+  if (disks->contains(device)) return;
+  HeldFolder folder = {path, nullptr};
+  const kiv_sys_result result = kiv_co_file_open(path, KIV_O_RDONLY, 0, folder.opened);
+  if (result.ok() && IsThere(folder)) disks->emplace(device, std::move(folder));
+}
+
 // Goes by the order of the names, which the map keeps, and the archive too: in a folder's own
 // order, looking up many files reads the index again and again.
-int StoreAll(archive* ar, const std::string& root) {
-  std::map<std::string, kiv_stat> left = {{"/", {}}};
+int StoreAll(archive* ar, const std::string& root, const kiv_stat& top, Disks* disks) {
+  std::map<std::string, kiv_stat> left = {{"/", top}};
   while (!left.empty()) {
     const auto next = left.extract(left.begin());
     const std::string& name = next.key();
     if (!name.ends_with('/')) {
       if (int result = Store(ar, root + name, name, next.mapped())) return result;
-    } else if (const kiv_sys_result listed = List(root, name, &left); listed.failed()) {
-      Skip(root + name, listed);
+      continue;
     }
+    Hold(root + name, next.mapped().device, disks);
+    const kiv_sys_result listed = List(root, name, &left);
+    if (listed.failed()) Skip(root + name, listed);
   }
   return 0;
 }
@@ -204,31 +230,22 @@ int Refuse(const std::string& folder, size_t gone, size_t all, bool knows_time) 
             << "- Is the disk mounted?\n"
                "- Are they those of another computer or folder? Give this one an archive of its "
                "own, with a new name in ARCHIVE_NAME.\n"
-               "- Do all names change each time? Back up the folder above.\n"
+               "- Do all names change each time? Back up the folder above, to its own archive.\n"
                "- Is all as it should be? Run \"backup-anyway\" once.\n";
   all_well = false;
   return 0;
 }
 
-// Once its disk is pulled out, the path leads to another folder, or the open one seems to be empty.
-bool IsThere(const std::string& folder, const kiv_co_file& opened) {
-  const std::string held = "/proc/self/fd/" + std::to_string(opened.descriptor());
-  return on_worker(kiv_pool::io, [&] {
-    std::error_code ignored;
-    return std::filesystem::equivalent(folder, held, ignored) &&
-           !std::filesystem::is_empty(folder, ignored);
-  });
-}
-
 int BackUp(archive* ar, const std::string& folder, bool anyway) {
-  kiv_co_file_ptr opened;  // Until the end, so that no other folder can pass for it.
-  const kiv_sys_result found = kiv_co_file_open(folder + '/', KIV_O_RDONLY, 0, opened);
+  kiv_stat top;
+  const kiv_sys_result found = kiv_sync_stat(folder + '/', 0, top);
   if (found.failed()) return Skip(folder, found);
-  const bool was_there = IsThere(folder, *opened);  // else it is empty
+  Disks disks;
+  Hold(folder, top.device, &disks);
   // The time of its creation tells a folder from that of another computer, and from the one that a
   // disk is mounted on. Some file systems don't know it.
   struct statx now = {};
-  statx(opened->descriptor(), "", AT_EMPTY_PATH, STATX_BTIME, &now);
+  statx(AT_FDCWD, (folder + '/').c_str(), 0, STATX_BTIME, &now);
   std::string created;
   if (now.stx_mask & STATX_BTIME) {
     created = std::to_string(now.stx_btime.tv_sec * 1'000'000'000 + now.stx_btime.tv_nsec);
@@ -250,9 +267,10 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
   for (const std::string& name : gone) {  // An incremental slice would go on showing them.
     if (int result = archive_item_del(ar, name, /*recursive=*/false)) return result;
   }
-  if (int result = StoreAll(ar, folder)) return result;
-  if (was_there && !IsThere(folder, *opened)) {  // Files may go meanwhile, but not with their disk.
-    std::cerr << folder
+  if (int result = StoreAll(ar, folder, top, &disks)) return result;
+  for (const auto& [device, held] : disks) {  // Files may go meanwhile, but not with their disk.
+    if (IsThere(held)) continue;
+    std::cerr << held.path
               << ": unmounted, replaced or emptied before the backup was finished. "
                  "The next one goes on from there.\n";
     all_well = false;

@@ -142,6 +142,17 @@ class ArchiveExample(Installed):
                 stored = contents_of(self.files)
             self.assertEqual(contents_of(self.restored()), stored)
 
+    def test_a_disk_below_the_folder_may_not_go_during_the_backup(self):
+        disk = self.files / "disk"
+        disk.mkdir()
+        if subprocess.run(["mount", "-t", "tmpfs", "none", disk], check=False).returncode != 0:
+            self.skipTest("needs the right to mount a disk")
+        unmount = ["umount", "--lazy", "--quiet", disk]
+        self.addCleanup(subprocess.run, unmount, check=False)
+        (disk / "large").write_bytes(os.urandom(60 * MB))
+        (disk / "small").write_text("text")
+        self.assertEqual(self.back_up_and_after(20 * MB, lambda _: subprocess.run(unmount)), 1)
+
     def test_a_large_file_is_stored_in_three_tries(self):
         large = os.urandom(90 * MB)
         (self.files / "large").write_bytes(large)
