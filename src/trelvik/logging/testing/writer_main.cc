@@ -143,10 +143,12 @@ int Fork(bool parent_stays) {
 void SetUpAnew() {
   TuneEverything();
   const pid_t child = fork();
-  while (child == 0) {
-    alarm(20);
-    LogEverywhere(Logging::kCritical, "child");
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  if (child == 0) {
+    for (;;) {
+      alarm(20);
+      LogEverywhere(Logging::kCritical, "child");
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
   }
   Logging::Logger().RemoveChannel("re:.*");
   // A child looks at a file once a second.
