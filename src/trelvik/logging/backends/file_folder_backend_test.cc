@@ -95,7 +95,7 @@ TEST_F(FileFolderTest, ADaemonThatHasBecomeAnotherUserKeepsTheOneFile) {
   config_.File = "all.txt";
   Tune(config_);
   Write("root");
-  ASSERT_EQ(Shell("chmod 750 ."), 0);
+  ASSERT_EQ(Shell("chmod 700 ."), 0);
   setfsuid(65534);
   Write("daemon");
   setfsuid(0);
