@@ -96,8 +96,7 @@ bool FileIo::OpenUnlocked(const std::string& path) {
 }
 
 bool FileIo::TryLock() {
-  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 &&
-         (IsInPlace() || CannotLeave(path_, file_.Get()));
+  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace();
 }
 
 void FileIo::Unlock() { flock(file_.Get(), LOCK_UN); }
@@ -221,14 +220,14 @@ bool FileIo::OpenNext(bool log_is_full) {
     return true;
   }
   if (next) place_.Beside(kNextSuffix).Remove();
-  if (IsInPlace() && GoOn(path_, log_is_full)) return true;
+  if (GoOn(path_, log_is_full)) return true;
   Close();
   return Open(path_, /*append=*/true);
 }
 
 bool FileIo::GoOn(const std::string& path, bool log_is_full) {
   if (!IsOpen() || !CannotLeave(path, file_.Get())) return false;
-  if (log_is_full && !place_.HasMovedAway(file_.Get())) Empty();
+  if (log_is_full && IsInPlace()) Empty();
   Begin();
   return true;
 }

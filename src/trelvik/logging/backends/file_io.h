@@ -40,8 +40,7 @@ class FileIo : Common::NonCopyable {
   // The same for a channel's own file, which only the first opening may empty.
   bool OpenOwn(const std::string& path, bool append);
   // Opens, and creates, a file that others write too, at once and without the lock. TryLock then
-  // answers whether the lock could be had, and with it the right to rename or empty the file. It
-  // cannot for one that has lost its name, unless CannotLeave says so.
+  // answers whether the lock could be had, and with it the right to rename or empty the file.
   bool OpenUnlocked(const std::string& path);
   bool TryLock();
   void Unlock();

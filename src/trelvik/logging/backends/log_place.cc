@@ -209,16 +209,16 @@ UniqueFd LogPlace::MakeLike(int model, int flags) const {
 }
 
 bool LogPlace::Holds(int fd) const {
+  if (IsDescriptor()) return true;
   struct stat named {};
   struct stat opened {};
-  return IsDescriptor() || (Platform::StatEntry(folder_->Descriptor(), name_, named) == 0 &&
-                            fstat(fd, &opened) == 0 && IsSameEntry(named, opened));
-}
-
-bool LogPlace::HasMovedAway(int fd) const {
+  if (Platform::StatEntry(folder_->Descriptor(), name_, named) == 0) {
+    return fstat(fd, &opened) == 0 && IsSameEntry(named, opened);
+  }
+  // We may no longer search the folder, but the host still tells what the open file is called.
   std::string path;
-  return Platform::ReadLink(AT_FDCWD, Platform::PathOfHeld(fd), path) == 0 &&
-         !path.ends_with('/' + name_);
+  return errno == EACCES && Platform::ReadLink(AT_FDCWD, Platform::PathOfHeld(fd), path) == 0 &&
+         path.ends_with('/' + name_);
 }
 
 LogPlace LogPlace::Beside(const std::string& suffix) const {

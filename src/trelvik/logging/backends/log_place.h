@@ -41,9 +41,6 @@ class LogPlace {
   Platform::UniqueFd MakeLike(int model, int flags) const;
   // Whether the open file is still here.
   bool Holds(int fd) const;
-  // Whether the open file, which was here, has another name by now. This can be told even in a
-  // folder that we may no longer search.
-  bool HasMovedAway(int fd) const;
   // Whether it is an open descriptor. Open makes a copy of ours.
   bool IsDescriptor() const { return descriptor_ != kNone; }
   bool IsOfOtherProcess() const { return descriptor_ == kOfOtherProcess; }

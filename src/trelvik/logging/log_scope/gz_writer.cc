@@ -194,8 +194,7 @@ void GzWriter::Rotate() {
   PrivateFd next;
   const LogPlace next_place = place_.Beside(FileIo::kNextSuffix);
   // What has the name now may be another process's live log.
-  const bool was_in_place = place_.Holds(file_.Get());
-  if (was_in_place) {
+  if (place_.Holds(file_.Get())) {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
     next_place.Remove();  // Of a process that was killed.
     next = next_place.MakeLike(file_.Get(), O_RDWR | O_APPEND | O_SYNC);
@@ -207,12 +206,11 @@ void GzWriter::Rotate() {
     file_ = std::move(next);
   } else {
     if (next) next_place.Remove();
-    const bool has_moved = was_in_place && !place_.Holds(file_.Get());
-    if (has_moved || !FileIo::CannotLeave(GetPathName(0), file_.Get())) {
+    if (!FileIo::CannotLeave(GetPathName(0), file_.Get())) {
       Close();
       return StartIo();
     }
-    if (GetLogSize() >= GetSizeLimit() && !place_.HasMovedAway(file_.Get())) Truncate(0);
+    if (GetLogSize() >= GetSizeLimit() && place_.Holds(file_.Get())) Truncate(0);
   }
   day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
   if (!BeginChunk()) Close();
