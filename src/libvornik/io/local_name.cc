@@ -127,16 +127,14 @@ kiv_sys_result ar_io_open_by_rule(const std::string& path, uint32_t flags, uint3
   for (int attempt = 1;; ++attempt) {
     named_entry found{.path = path};
     if (const auto result = follow(found, flags, refusal); result.failed()) return result;
-    const bool may_be_laid = (flags & KIV_O_CREAT) != 0 && !is_made;
-    if (may_be_laid && remove_laid_file(found)) found.exists = false;
+    if ((flags & KIV_O_CREAT) != 0 && !is_made && remove_laid_file(found)) found.exists = false;
     const uint32_t its_flags = found.exists ? flags & ~KIV_O_CREAT : flags | KIV_O_EXCL;
     const kiv_sys_result opened =
         ar_safe_posix_sync_open(way_to(found), its_flags, mode, descriptor);
     const bool has_changed = opened.errno_value() == (found.exists ? ENOENT : EEXIST);
     // On a share, fs.protected_regular refuses root the file that it has just made, as another's.
-    const bool is_refused = !found.exists && opened.errno_value() == EACCES && geteuid() == 0;
-    if (!(has_changed || (is_refused && !is_made)) || attempt == kAttempts) return opened;
-    is_made |= is_refused;
+    is_made = !is_made && !found.exists && opened.errno_value() == EACCES && geteuid() == 0;
+    if (!(has_changed || is_made) || attempt == kAttempts) return opened;
   }
 }
 
