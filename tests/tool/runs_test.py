@@ -961,7 +961,7 @@ class LastScreen(Table, ToolTest):
                                         ("pröxy:3128", 2, "pröxy:3128"),
                                         ("“http://proxy:3128”", 4, "“http://proxy"),
                                         ('"proxy:3128"', 4, '"proxy'),
-                                        ('"me:S3cret@proxy:3128"', 4, '"me:…@proxy')]),
+                                        ('"me:S3cret@proxy:3128"', 4, '"…@proxy')]),
         *(Run(f"the SOCKS proxy {proxy}", f"-x=socks5://{proxy}", 4, [], never=["…S3cret…"],
               leaves=["SOCKS proxies are not"]) for proxy in ("proxy:1080", "me:S3cret@proxy:1080")),
         Run("a redirect to an address that is none", "", 2, [], never=["…https://{rest} is not…"],

@@ -52,13 +52,16 @@ Common::Credentials AskForCredentials(const Options& options, Common::String& re
 // settings file or a mail has left before the value. The exit status is still the one for that.
 void RequireHttpProxy(const Network::HttpProxySettings& proxy) {
   const bool has_login = !proxy.User.empty();
-  const std::string shown = has_login ? proxy.User + ":…@" + proxy.Host : proxy.Host;
+  const std::string& start = has_login ? proxy.User : proxy.Host;
   const bool has_scheme = proxy.Host.find("://") != std::string::npos;
   // Of "socks5://user:password@host", "socks5" has been taken for the user.
-  const bool is_socks = Common::ToLowerAscii(shown).starts_with("socks") &&
+  const bool is_socks = Common::ToLowerAscii(start).starts_with("socks") &&
                         (has_scheme || proxy.Password.starts_with("//"));
-  const bool is_quoted = shown.starts_with('"') || (has_login && shown.starts_with("“"));
-  if (!has_scheme && !is_socks && !is_quoted) return;
+  std::string quote;
+  if (start.starts_with('"')) quote = "\"";
+  if (has_login && start.starts_with("“")) quote = "“";
+  if (!has_scheme && !is_socks && quote.empty()) return;
+  const std::string shown = has_login ? quote + "…@" + proxy.Host : proxy.Host;
   throw Common::Error(
       LINE_TAG, Http::kTransferFailed,
       Core::FormatString(is_socks ? TEXT_TOOL_NO_SOCKS : TEXT_HTTP_MALFORMED_ADDRESS, shown));
