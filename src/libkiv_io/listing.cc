@@ -37,7 +37,11 @@ class LocalListing final : public kiv_dirent {
   kiv_sys_result describe(const dirent& entry) {
     stat = {.mode = static_cast<std::uint32_t>(DTTOIF(entry.d_type))};
     if (!(flags_ & KIV_DIRENT_STAT) && entry.d_type != DT_UNKNOWN) return KIV_OK;
-    return kiv::stat_at(dirfd(directory_.get()), entry.d_name, AT_SYMLINK_NOFOLLOW, stat);
+    const kiv_sys_result described =
+        kiv::stat_at(dirfd(directory_.get()), entry.d_name, AT_SYMLINK_NOFOLLOW, stat);
+    // As root is refused what a user has mounted with FUSE. It must not hide its neighbours.
+    const bool is_refused = described.failed() && described.errno_value() != ENOENT;
+    return is_refused && entry.d_type == DT_DIR ? KIV_OK : described;
   }
 
   std::unique_ptr<DIR, int (*)(DIR*)> directory_;

@@ -19,7 +19,8 @@ struct TRELVIK_EXPORT kiv_dirent {
 };
 using kiv_dirent_ptr = std::unique_ptr<kiv_dirent>;
 
-// Flag of a listing: fill all of `stat`, not only the type.
+// Flag of a listing: fill all of `stat`, not only the type. A folder that may not be looked at has
+// its type alone.
 inline constexpr std::uint32_t KIV_DIRENT_STAT = 1;
 
 // The count is 1 with an entry and 0 at the end. Only a failure leaves `entry` unset.

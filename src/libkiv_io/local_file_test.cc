@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -167,6 +168,24 @@ CO_TEST(LocalFile, ListsAndChangesDirectories) {
   EXPECT_TRUE(entry);
   EXPECT_EQ(kiv_co_file_unlink(folder / "sub").to_err(), -KIV_ERR_IS_DIR);
   EXPECT_EQ(kiv_sync_rmdir(folder.Path()).to_err(), -KIV_ERR_NOT_EMPTY);
+}
+
+TEST(LocalFile, AFolderThatMayNotBeLookedAtHidesNoOther) {
+  constexpr uid_t kSomebodyElse = 65534;
+  const TempDir folder;
+  for (const char* name : {"one", "two"}) ASSERT_EQ(kiv_sync_mkdir(folder / name, 0700), KIV_OK);
+  chmod(folder.Path().c_str(), 0444);  // Its names may be read, and no more.
+  setfsuid(kSomebodyElse);             // Root would be refused nothing.
+  int folders = 0;
+  kiv_dirent_ptr entry;
+  kiv_sys_result result = kiv_dirent_first(folder.Path(), KIV_DIRENT_STAT, entry);
+  for (; result.count() > 0; result = kiv_dirent_next(*entry)) {
+    folders += entry->stat.mode == KIV_S_IFDIR;
+  }
+  setfsuid(geteuid());
+  chmod(folder.Path().c_str(), 0700);
+  EXPECT_EQ(result, KIV_OK);
+  EXPECT_EQ(folders, 2);
 }
 
 }  // namespace
