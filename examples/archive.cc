@@ -90,7 +90,21 @@ int Fill(ar_item* item, kiv_co_file& file, uint64_t size, kiv_sys_result* read) 
   return First(result, archive_stream_close(stream));
 }
 
-int Store(archive* ar, const std::string& path, const std::string& name, const kiv_stat& listed) {
+struct Found {
+  kiv_stat status;
+  kiv_stat folder;  // That it was found in.
+};
+
+// Whether the path still leads to this folder.
+bool IsStill(const kiv_stat& folder, const std::string& path) {
+  kiv_stat now;
+  const kiv_sys_result found =
+      on_worker(kiv_pool::io, [&] { return kiv_sync_stat(path + '/', 0, now); });
+  return found.ok() && now.device == folder.device && now.inode == folder.inode;
+}
+
+int Store(archive* ar, const std::string& path, const std::string& name, const Found& found) {
+  const kiv_stat& listed = found.status;
   char about[100];
   snprintf(about, sizeof about, "%o %ju %ju", listed.mode & 0777, listed.mtime_us, listed.ctime_us);
   ar_item_info last;
@@ -102,7 +116,9 @@ int Store(archive* ar, const std::string& path, const std::string& name, const k
   kiv_sys_result read = kiv_co_file_open(path, KIV_O_RDONLY, 0, file);
   struct stat now = {};  // It may have been listed hours ago.
   if (read.ok()) read = kiv_sys_result::of_call(fstat(file->descriptor(), &now));
-  if (read.errno_value() == ENOENT) return 0;  // Deleted since it was listed.
+  if (read.errno_value() == ENOENT && IsStill(found.folder, path.substr(0, path.rfind('/')))) {
+    return 0;  // Deleted since it was listed.
+  }
   if (read.failed()) return Skip(path, read);
   // Without KIV_O_TRUNC: what a try that was cut off has stored of a large file is not sent again.
   ar_item* item = nullptr;
@@ -116,58 +132,34 @@ int Store(archive* ar, const std::string& path, const std::string& name, const k
 
 // Adds what is in the folder; names of folders end with a slash.
 kiv_sys_result List(const std::string& root, const std::string& folder,
-                    std::map<std::string, kiv_stat>* names) {
+                    std::map<std::string, Found>* names) {
   // One crossing to the workers for the whole folder: each costs about as much as a small file.
   return on_worker(kiv_pool::io, [&] {
+    kiv_stat own;
     kiv_dirent_ptr entry;
-    kiv_sys_result more = kiv_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
+    kiv_sys_result more = kiv_sync_stat(root + folder, 0, own);
+    if (more.ok()) more = kiv_dirent_first(root + folder, KIV_DIRENT_STAT, entry);
     for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
       const std::string name = folder + entry->name;
-      if (IsOfType(entry->stat, KIV_S_IFDIR)) names->emplace(name + '/', entry->stat);
-      if (IsOfType(entry->stat, KIV_S_IFREG)) names->emplace(name, entry->stat);
+      if (IsOfType(entry->stat, KIV_S_IFDIR)) names->insert({name + '/', {entry->stat, own}});
+      if (IsOfType(entry->stat, KIV_S_IFREG)) names->insert({name, {entry->stat, own}});
     }
     return more;
   });
 }
 
-// The first folder of a disk, held open from the beginning, so that no other can pass for it later.
-struct HeldFolder {
-  std::string path;
-  kiv_co_file_ptr opened;
-};
-using Disks = std::map<uint64_t, HeldFolder>;  // By the number of the device.
-
-// Once its disk is pulled out, the path leads to another folder, or the open one seems to be empty.
-bool IsThere(const HeldFolder& folder) {
-  const std::string held = "/proc/self/fd/" + std::to_string(folder.opened->descriptor());
-  return on_worker(kiv_pool::io, [&] {
-    std::error_code ignored;
-    return std::filesystem::equivalent(folder.path, held, ignored) &&
-           !std::filesystem::is_empty(folder.path, ignored);
-  });
-}
-
-void Hold(const std::string& path, uint64_t device, Disks* disks) {
-  if (disks->contains(device)) return;
-  HeldFolder folder = {path, nullptr};
-  const kiv_sys_result result = kiv_co_file_open(path, KIV_O_RDONLY, 0, folder.opened);
-  if (result.ok() && IsThere(folder)) disks->emplace(device, std::move(folder));
-}
-
 // Goes by the order of the names, which the map keeps, and the archive too: in a folder's own
 // order, looking up many files reads the index again and again.
-int StoreAll(archive* ar, const std::string& root, const kiv_stat& top, Disks* disks) {
-  std::map<std::string, kiv_stat> left = {{"/", top}};
+int StoreAll(archive* ar, const std::string& root) {
+  std::map<std::string, Found> left = {{"/", {}}};
   while (!left.empty()) {
     const auto next = left.extract(left.begin());
     const std::string& name = next.key();
     if (!name.ends_with('/')) {
       if (int result = Store(ar, root + name, name, next.mapped())) return result;
-      continue;
+    } else if (const kiv_sys_result listed = List(root, name, &left); listed.failed()) {
+      Skip(root + name, listed);
     }
-    Hold(root + name, next.mapped().device, disks);
-    const kiv_sys_result listed = List(root, name, &left);
-    if (listed.failed()) Skip(root + name, listed);
   }
   return 0;
 }
@@ -214,7 +206,7 @@ int UndoHalves(archive* ar) {
 }
 
 bool HasFiles(const std::string& root) {
-  std::map<std::string, kiv_stat> left = {{"/", {}}};
+  std::map<std::string, Found> left = {{"/", {}}};
   while (!left.empty()) {
     const std::string name = left.extract(left.begin()).key();
     if (!name.ends_with('/') || List(root, name, &left).failed()) return true;
@@ -237,15 +229,17 @@ int Refuse(const std::string& folder, size_t gone, size_t all, bool knows_time) 
 }
 
 int BackUp(archive* ar, const std::string& folder, bool anyway) {
+  kiv_co_file_ptr opened;  // Until the end, so that no other folder can pass for it.
   kiv_stat top;
-  const kiv_sys_result found = kiv_sync_stat(folder + '/', 0, top);
+  kiv_sys_result found = kiv_co_file_open(folder + '/', KIV_O_RDONLY, 0, opened);
+  if (found.ok()) found = kiv_co_file_fstat(opened->descriptor(), top);
   if (found.failed()) return Skip(folder, found);
-  Disks disks;
-  Hold(folder, top.device, &disks);
+  std::error_code ignored;
+  const bool was_empty = std::filesystem::is_empty(folder, ignored);
   // The time of its creation tells a folder from that of another computer, and from the one that a
   // disk is mounted on. Some file systems don't know it.
   struct statx now = {};
-  statx(AT_FDCWD, (folder + '/').c_str(), 0, STATX_BTIME, &now);
+  statx(opened->descriptor(), "", AT_EMPTY_PATH, STATX_BTIME, &now);
   std::string created;
   if (now.stx_mask & STATX_BTIME) {
     created = std::to_string(now.stx_btime.tv_sec * 1'000'000'000 + now.stx_btime.tv_nsec);
@@ -267,10 +261,10 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
   for (const std::string& name : gone) {  // An incremental slice would go on showing them.
     if (int result = archive_item_del(ar, name, /*recursive=*/false)) return result;
   }
-  if (int result = StoreAll(ar, folder, top, &disks)) return result;
-  for (const auto& [device, held] : disks) {  // Files may go meanwhile, but not with their disk.
-    if (IsThere(held)) continue;
-    std::cerr << held.path
+  if (int result = StoreAll(ar, folder)) return result;
+  // Files may go meanwhile, but not with their disk. A share whose server has lost it seems empty.
+  if (!IsStill(top, folder) || (!was_empty && std::filesystem::is_empty(folder, ignored))) {
+    std::cerr << folder
               << ": unmounted, replaced or emptied before the backup was finished. "
                  "The next one goes on from there.\n";
     all_well = false;

@@ -142,16 +142,32 @@ class ArchiveExample(Installed):
                 stored = contents_of(self.files)
             self.assertEqual(contents_of(self.restored()), stored)
 
-    def test_a_disk_below_the_folder_may_not_go_during_the_backup(self):
-        disk = self.files / "disk"
-        disk.mkdir()
-        if subprocess.run(["mount", "-t", "tmpfs", "none", disk], check=False).returncode != 0:
-            self.skipTest("needs the right to mount a disk")
-        unmount = ["umount", "--lazy", "--quiet", disk]
-        self.addCleanup(subprocess.run, unmount, check=False)
-        (disk / "large").write_bytes(os.urandom(60 * MB))
-        (disk / "small").write_text("text")
-        self.assertEqual(self.back_up_and_after(20 * MB, lambda _: subprocess.run(unmount)), 1)
+    def test_what_a_folder_takes_along_during_the_backup_is_missed_but_stops_nothing(self):
+        folder, moved = self.files / "folder", self.files / "moved"
+
+        def rename(_):
+            folder.rename(moved)
+
+        def replace(_):
+            folder.rename(moved)
+            folder.mkdir()
+            (folder / "other").write_text("text")
+
+        def unmount(_):
+            subprocess.run(["umount", "--lazy", "--quiet", folder], check=False)
+
+        self.addCleanup(unmount, None)
+        for go_away in rename, replace, unmount:
+            shutil.rmtree(moved, ignore_errors=True)
+            folder.mkdir(exist_ok=True)
+            if go_away == unmount and subprocess.run(["mount", "-t", "tmpfs", "none", folder],
+                                                     check=False).returncode != 0:
+                self.skipTest("needs the right to mount a disk")
+            (folder / "large").write_bytes(os.urandom(60 * MB))
+            (folder / "small").write_text("text")
+            (self.files / "later").write_text(go_away.__name__)
+            self.assertEqual(self.back_up_and_after(20 * MB, go_away), 1)
+            self.assertEqual((self.restored() / "later").read_text(), go_away.__name__)
 
     def test_a_large_file_is_stored_in_three_tries(self):
         large = os.urandom(90 * MB)
