@@ -66,13 +66,16 @@ Common::String DescribeRoute(std::string_view servers, const HttpProxySettings& 
 Common::String ExplainProxyRefusal(uint64_t status, uint32_t port) {
   constexpr uint64_t kUnauthorized = 401;  // tinyproxy's answer to a wrong password
   constexpr uint64_t kProxyAuthenticationRequired = 407;
+  constexpr uint64_t kNotFound = 404;  // of some proxies that find no such host
   constexpr uint64_t kFirstServerError = 500;
+  constexpr uint64_t kNotImplemented = 501;  // of a web server that is no proxy
   if (status == kProxyAuthenticationRequired || status == kUnauthorized) {
     return Core::FormatString(TEXT_NETWORK_PROXY_WANTS_LOGIN, status);
   }
-  return Core::FormatString(status < kFirstServerError ? TEXT_NETWORK_PROXY_REFUSES_TUNNEL
-                                                       : TEXT_NETWORK_PROXY_CANNOT_REACH,
-                            status, port);
+  const bool refuses =
+      status == kNotImplemented || (status < kFirstServerError && status != kNotFound);
+  return Core::FormatString(
+      refuses ? TEXT_NETWORK_PROXY_REFUSES_TUNNEL : TEXT_NETWORK_PROXY_CANNOT_REACH, status, port);
 }
 
 Common::String ExplainNoConnection(int error, std::string_view target,
