@@ -44,7 +44,8 @@ bool FileFolderBackend::OpenTheOneFile() {
   const std::time_t now = std::time(nullptr);
   if (std::exchange(last_look_, now) != now) file_.CloseIfReplaced();
   // Retention deletes this file too, when it has been idle for long enough.
-  if (file_.IsInPlace() || file_.GoOn(GetPathName(), /*log_is_full=*/false)) return true;
+  if (file_.IsOpen() && file_.GetPlace().Holds(file_.GetHandle())) return true;
+  if (file_.GoOn(GetPathName(), /*log_is_full=*/false)) return true;
   file_.Close();
   // A forked child writes into its parent's file.
   if (IsInherited()) return file_.OpenUnlocked(GetPathName());

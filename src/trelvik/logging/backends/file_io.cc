@@ -74,8 +74,9 @@ bool FileIo::Open(const std::string& path, bool append, uint32_t timeout) {
   return attempt == Attempt::kLocked;
 }
 
-bool FileIo::OpenOwn(const std::string& path, bool append) {
-  if (!Open(path, append || own_paths_.contains(path))) return false;
+bool FileIo::OpenOwn(const std::string& path, bool append, uint32_t timeout) {
+  if (!Open(path, append || own_paths_.contains(path), timeout)) return false;
+  place_.NoteFolder();
   own_paths_.insert(path);
   return true;
 }
@@ -96,7 +97,7 @@ bool FileIo::OpenUnlocked(const std::string& path) {
 }
 
 bool FileIo::TryLock() {
-  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && IsInPlace();
+  return IsFile() && flock(file_.Get(), LOCK_EX | LOCK_NB) == 0 && place_.Holds(file_.Get());
 }
 
 void FileIo::Unlock() { flock(file_.Get(), LOCK_UN); }
@@ -222,7 +223,7 @@ bool FileIo::OpenNext(bool log_is_full) {
   if (next) place_.Beside(kNextSuffix).Remove();
   if (GoOn(path_, log_is_full)) return true;
   Close();
-  return Open(path_, /*append=*/true);
+  return OpenOwn(path_, /*append=*/true);
 }
 
 bool FileIo::GoOn(const std::string& path, bool log_is_full) {

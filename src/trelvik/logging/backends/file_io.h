@@ -37,8 +37,8 @@ class FileIo : Common::NonCopyable {
   // Creates the file if need be and locks it, trying again for `timeout` milliseconds. Without
   // `append` it is then emptied. The file that is locked is the one that the path names by then.
   bool Open(const std::string& path, bool append, uint32_t timeout = 0);
-  // The same for a channel's own file, which only the first opening may empty.
-  bool OpenOwn(const std::string& path, bool append);
+  // The same for a channel's own file, which stays open. Only its first opening may empty it.
+  bool OpenOwn(const std::string& path, bool append, uint32_t timeout = 0);
   // Opens, and creates, a file that others write too, at once and without the lock. TryLock then
   // answers whether the lock could be had, and with it the right to rename or empty the file.
   bool OpenUnlocked(const std::string& path);
@@ -78,8 +78,8 @@ class FileIo : Common::NonCopyable {
   void CloseIfReplaced();
 
   bool IsOpen() const { return static_cast<bool>(file_); }
-  // Open, and neither renamed nor deleted since.
-  bool IsInPlace() const { return IsOpen() && place_.Holds(file_.Get()); }
+  // Open, and neither renamed nor deleted since, nor moved with its folder.
+  bool IsInPlace() const { return IsOpen() && place_.HoldsAt(path_, file_.Get()); }
   // Open, and not one of those that are only written.
   bool IsFile() const { return IsOpen() && is_file_; }
   // Whether text can be written now.

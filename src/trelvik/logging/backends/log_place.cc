@@ -123,6 +123,9 @@ UniqueFd OpenOrMake(const OpenFolder& folder, const std::string& name, int flags
   return file;
 }
 
+// Empty where the host does not tell, as in a bare chroot.
+std::string PathOf(int fd) { return Platform::DescriptorPath(fd).value_or(""); }
+
 bool RemoveLink(const OpenFolder& folder, const std::string& name, const std::string& path) {
   PanicMessage("Symlink found %s", path.c_str());
   // Reporting may have opened the panic channel's file, and so have replaced this very link.
@@ -216,9 +219,17 @@ bool LogPlace::Holds(int fd) const {
     return fstat(fd, &opened) == 0 && IsSameEntry(named, opened);
   }
   // We may no longer search the folder, but the host still tells what the open file is called.
-  std::string path;
-  return errno == EACCES && Platform::ReadLink(AT_FDCWD, Platform::PathOfHeld(fd), path) == 0 &&
-         path.ends_with('/' + name_);
+  return errno == EACCES && PathOf(fd) == PathOf(folder_->Descriptor()) + '/' + name_;
+}
+
+void LogPlace::NoteFolder() { noted_folder_ = PathOf(folder_->Descriptor()); }
+
+bool LogPlace::HoldsAt(const std::string& path, int fd) const {
+  if (!Holds(fd)) return false;
+  // Of a path from above a new root, the host leaves out the beginning.
+  if (IsDescriptor() || (noted_folder_ + '/' + name_).ends_with(PathOf(fd))) return true;
+  const LogPlace place = Find(path);
+  return place && place.Holds(fd);
 }
 
 LogPlace LogPlace::Beside(const std::string& suffix) const {

@@ -41,6 +41,11 @@ class LogPlace {
   Platform::UniqueFd MakeLike(int model, int flags) const;
   // Whether the open file is still here.
   bool Holds(int fd) const;
+  // For a log that stays open: notes where the folder is. HoldsAt then answers whether the file is
+  // here, and nobody has moved the folder away from `path`, to keep what it holds. That the path
+  // leads nowhere is no sign of it, but may come of a chroot.
+  void NoteFolder();
+  bool HoldsAt(const std::string& path, int fd) const;
   // Whether it is an open descriptor. Open makes a copy of ours.
   bool IsDescriptor() const { return descriptor_ != kNone; }
   bool IsOfOtherProcess() const { return descriptor_ == kOfOtherProcess; }
@@ -63,6 +68,7 @@ class LogPlace {
         descriptor_(descriptor) {}
 
   std::shared_ptr<const OpenFolder> folder_;
+  std::string noted_folder_;
   std::string name_;
   int descriptor_ = kNone;
 };

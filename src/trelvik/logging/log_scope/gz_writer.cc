@@ -76,6 +76,7 @@ void GzWriter::StartIo() {
     return;
   }
   if (!Lock()) return file_.Reset();
+  place_.NoteFolder();
   day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
   if (!(is_new || Verify()) || !BeginChunk()) return Close();
   WriteRestoredText();
@@ -194,7 +195,7 @@ void GzWriter::Rotate() {
   PrivateFd next;
   const LogPlace next_place = place_.Beside(FileIo::kNextSuffix);
   // What has the name now may be another process's live log.
-  if (place_.Holds(file_.Get())) {
+  if (place_.HoldsAt(GetPathName(0), file_.Get())) {
     // Locked before it gets the name, which a writer who waits for the log could else have first.
     next_place.Remove();  // Of a process that was killed.
     next = next_place.MakeLike(file_.Get(), O_RDWR | O_APPEND | O_SYNC);
@@ -210,7 +211,7 @@ void GzWriter::Rotate() {
       Close();
       return StartIo();
     }
-    if (GetLogSize() >= GetSizeLimit() && place_.Holds(file_.Get())) Truncate(0);
+    if (GetLogSize() >= GetSizeLimit() && place_.HoldsAt(GetPathName(0), file_.Get())) Truncate(0);
   }
   day_.Begin(FileIo::GetLastWriteTime(file_.Get()));
   if (!BeginChunk()) Close();

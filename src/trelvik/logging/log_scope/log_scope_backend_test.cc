@@ -115,26 +115,70 @@ TEST_F(LogScopeTest, ADeletedLogIsBegunAnewAndWhatAnotherProcessBeganIsLeftAlone
   }
 }
 
+TEST_F(LogScopeTest, AFullLogGrowsInAFolderThatSomebodyHasMovedAway) {
+  LogScopeConfig text = Scope(kPlain, 50);
+  LogScopeConfig chain = Scope(kGzip, 50);
+  text.Folder = chain.Folder = folder_ / "logs";
+  text.Flags = chain.Flags = 0;
+  const FileConfig dated = BareFile("logs/{date}", 50);
+  ASSERT_EQ(Shell("mkdir logs"), 0);
+  TuneChannel("text", text);
+  TuneChannel("chain", chain);
+  TuneChannel("dated", dated);
+  const auto write = [](const std::string& line) {
+    for (const char* channel : {"text", "chain", "dated"}) {
+      Logging_LogBuffer(channel, kCritical, line.data(), line.size());
+    }
+  };
+  write("first");
+  ASSERT_EQ(Shell("mv logs saved"), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // For another date.
+  for (const std::string& line : {Noise(100), std::string("last")}) write(line);
+  for (const char* channel : {"text", "chain", "dated"}) Logger().RemoveChannel(channel);
+
+  ASSERT_EQ(Shell("mv saved/* . && rmdir saved"), 0);
+  EXPECT_EQ(Files().size(), 3);
+  for (const std::string& name : Files()) {
+    const std::string kept = name.ends_with(".gz") ? Gunzip(name) : Read(name);
+    EXPECT_THAT(kept, AllOf(HasSubstr("first\n"), EndsWith("last\n"))) << name;
+  }
+}
+
 TEST_F(LogScopeTest, ADaemonThatHasBecomeAnotherUserGoesOnInItsFullLogs) {
   if (geteuid() != 0) GTEST_SKIP() << "needs another user";
-  for (const std::string mode : {"755", "750"}) {
-    ASSERT_EQ(Shell("chmod " + mode + " . && \"$WRITER\" daemon"), 0);
+  // After a chroot, the paths lead nowhere. A sanitizer's search for leaks would want /proc there.
+  for (const std::string daemon :
+       {"chmod 755 . && \"$WRITER\" daemon true /", "chmod 750 . && \"$WRITER\" daemon true /",
+        "chmod 755 . && ASAN_OPTIONS=detect_leaks=0 \"$WRITER\" daemon true ."}) {
+    ASSERT_EQ(Shell(daemon), 0);
     const Lines files = Files();
-    EXPECT_EQ(files.size(), 4) << mode;
+    EXPECT_EQ(files.size(), 4) << daemon;
     for (const std::string& name : files) {
       const std::string text = name.ends_with(".gz") ? Gunzip(name) : Read(name);
-      EXPECT_THAT(text, EndsWith(": last words\n")) << mode << ' ' << name;
-      EXPECT_LT(Read(name).size(), 1500) << mode << ' ' << name;
+      EXPECT_THAT(text, EndsWith(": last words\n")) << daemon << ' ' << name;
+      EXPECT_LT(Read(name).size(), 1500) << daemon << ' ' << name;
     }
     ASSERT_EQ(Shell("rm *"), 0);
+  }
 
-    // What logrotate has moved away keeps what it has.
-    ASSERT_EQ(Shell("\"$WRITER\" daemon 'umask 77; for i in *; do mv $i old-$i; touch $i; done'"),
+  // What somebody has moved away, as logrotate does it, keeps what it has.
+  const struct {
+    const char* Mode;
+    const char* Move;
+  } moves[] = {{"755", "umask 77; for i in *; do mv $i old-$i; touch $i; done"},
+               {"750", "umask 77; for i in *; do mv $i old-$i; touch $i; done"},
+               {"750", "mkdir ../saved && mv * ../saved"},
+               {"755", "mv ../logs ../saved"}};
+  for (const auto& [mode, move] : moves) {
+    ASSERT_EQ(Shell("chmod 755 . && mkdir -m " + std::string(mode) +
+                    " logs && cd logs && \"$WRITER\" daemon '" + move + "' /"),
               0);
+    ASSERT_EQ(Shell("find . -type f -size +0 -exec mv -t . {} + && rm -r */"), 0);
+    EXPECT_EQ(Files().size(), 4) << mode << ' ' << move;
     for (const std::string& name : Files()) {
-      if (!name.starts_with("old-")) continue;
       const std::string text = name.ends_with(".gz") ? Gunzip(name) : Read(name);
-      EXPECT_THAT(text, AllOf(HasSubstr(": first words\n"), EndsWith(": last words\n"))) << name;
+      EXPECT_THAT(text, AllOf(HasSubstr(": first words\n"), EndsWith(": last words\n")))
+          << mode << ' ' << move << ' ' << name;
     }
     ASSERT_EQ(Shell("rm *"), 0);
   }

@@ -22,7 +22,7 @@ void TxtWriter::ApplyConfig() {
 bool TxtWriter::Open() {
   file_.CloseIfReplaced();
   if (file_.IsOpen()) return true;
-  const bool opened = file_.Open(GetPathName(0), /*append=*/true, patience_);
+  const bool opened = file_.OpenOwn(GetPathName(0), /*append=*/true, patience_);
   patience_ = opened ? kPatience : 0;
   return opened;
 }
@@ -46,13 +46,14 @@ void TxtWriter::Write(Batch& batch) {
     }
     if (file_.IsInPlace()) {
       if (!RotateFullLogs(size, limit)) return;
-    } else if (file_.GoOn(GetPathName(0), /*log_is_full=*/true)) {
-      if (GetSize() >= limit) WriteText(batch.GetNextChunk(SIZE_MAX));
-    } else {
+    } else if (!file_.GoOn(GetPathName(0), /*log_is_full=*/true)) {
       // What has the name now may be another process's live log.
       file_.Close();
-      if (!file_.Open(GetPathName(0), /*append=*/true)) return;
+      if (!file_.OpenOwn(GetPathName(0), /*append=*/true)) return;
+      continue;
     }
+    // One that can neither be left nor emptied grows.
+    if (GetSize() >= limit) WriteText(batch.GetNextChunk(SIZE_MAX));
   }
 }
 
@@ -78,10 +79,7 @@ bool TxtWriter::RotateOneDayLogs() {
 bool TxtWriter::RotateFullLogs(int64_t size, int64_t limit) {
   LogTraceAsync("TxtWriter(%s): Rotate logs. size=%" PRId64 " max=%" PRId64, GetPathName(0).c_str(),
                 size, limit);
-  if (!StartNewFile(/*log_is_full=*/true)) return false;
-  if (GetSize() < limit) return true;
-  PanicMessage("txtWriter: size >= maxSize after log rotation");
-  return false;
+  return StartNewFile(/*log_is_full=*/true);
 }
 
 bool TxtWriter::StartNewFile(bool log_is_full) {

@@ -12,9 +12,10 @@
 //                             waits for it and writes "parent"
 //   anew                      forks a child that writes "child" into the same three all the time,
 //                             closes them, sets them up again and writes "parent"; then kills it
-//   daemon [COMMAND]          sets up the same three as root, with a limit of 1000 bytes, and
+//   daemon COMMAND ROOT       sets up the same three as root, with a limit of 1000 bytes, and
 //                             "dated" with a date in its name; writes "first words", runs COMMAND,
-//                             and as another user writes 3000 bytes and "last words" into each
+//                             makes ROOT its root, and as another user writes 3000 bytes and "last
+//                             words" into each
 //   children COUNT            keeps a log scope of each compression while one child writes the
 //                             lines "...0" and so on into each and exits, and another writes "late"
 //                             and ends without a word once that can be read; a third writes
@@ -159,7 +160,7 @@ void SetUpAnew() {
   waitpid(child, nullptr, 0);
 }
 
-int BecomeAnotherUser(const std::string& command) {
+int BecomeAnotherUser(const std::string& command, const std::string& root) {
   constexpr uint32_t kLimit = 1000;
   constexpr uid_t kUser = 65534;
   TuneEverything(kLimit);
@@ -169,7 +170,7 @@ int BecomeAnotherUser(const std::string& command) {
     Log(LOG_TAG, Logging::kCritical, Logging::Channel("dated"), "%s", text.c_str());
   };
   write("first words");
-  if (std::system(command.c_str()) != 0) return 1;
+  if (std::system(command.c_str()) != 0 || chroot(root.c_str()) != 0) return 1;
   if (setresgid(kUser, kUser, kUser) != 0 || setresuid(kUser, kUser, kUser) != 0) return 1;
   for (int line = 0; line < 30; ++line) write(std::string(100, '.'));
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // For another date.
@@ -249,7 +250,7 @@ int main(int argc, char** argv) {
   if (mode == "orphan") LeaveOrphan();
   if (mode == "fork") return Fork(words.at(1) != "child");
   if (mode == "anew") SetUpAnew();
-  if (mode == "daemon") return BecomeAnotherUser(words.size() > 1 ? words[1] : "true");
+  if (mode == "daemon") return BecomeAnotherUser(words.at(1), words.at(2));
   if (mode == "children") return Children(std::stoi(words.at(1)));
   return 0;
 }
