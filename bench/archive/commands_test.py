@@ -145,7 +145,7 @@ class Commands(unittest.TestCase):
 
     def test_a_leased_file_is_named_and_stays_as_it_was_in_the_last_slice(self):
         signal.signal(signal.SIGIO, signal.SIG_IGN)  # It comes when somebody waits for the lease.
-        small, large = "ab", f"a/{9 * MIB + 1}"
+        small, large = "a.b", f"a/{9 * MIB + 1}"
         expected = describe(self.tree)
         expected.pop(f"./{small}")
         for way, name in [(LOOP, small), (THREAD, large)]:

@@ -1,8 +1,10 @@
 // Links that die in ways of which nobody is told, and that die again and again.
 
-#include <unistd.h>
+#include <linux/filter.h>
+#include <sys/socket.h>
 
 #include "libkiv_io/format.h"
+#include "platform/unique_fd.h"
 #include "tests/storage/testing/storage_test_base.h"
 
 namespace {
@@ -17,6 +19,14 @@ void ShortenLinkTimeout(orvel_client* client) {
   client->session.settings.link_timeout_ms = std::chrono::milliseconds(kLinkTimeout).count();
 }
 
+// The service makes its sockets deaf with one; some hosts refuse it.
+bool TakesFilter() {
+  sock_filter take_nothing = {BPF_RET, 0, 0, 0};
+  const sock_fprog program = {1, &take_nothing};
+  const Platform::UniqueFd probe(socket(AF_INET, SOCK_STREAM, 0));
+  return setsockopt(probe.Get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) == 0;
+}
+
 class DyingLinks : public StorageTest {
  protected:
   int Stat() {
@@ -29,7 +39,7 @@ IN_BOTH_VERSIONS(DyingLinksInBoth, DyingLinks);
 
 // As after a changed network, or in a router that has forgotten the connection.
 TEST_P(DyingLinksInBoth, ARequestOutlivesALinkWhosePacketsAreLost) {
-  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
+  if (!TakesFilter()) GTEST_SKIP() << "no socket takes a filter here";
   StartWithFiles();
   ShortenLinkTimeout(client_);
   ASSERT_EQ(Stat(), 0);
@@ -41,7 +51,7 @@ TEST_P(DyingLinksInBoth, ARequestOutlivesALinkWhosePacketsAreLost) {
 }
 
 TEST_P(DyingLinksInBoth, AWriteOutlivesALinkWhosePacketsAreLost) {
-  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
+  if (!TakesFilter()) GTEST_SKIP() << "no socket takes a filter here";
   Start();
   ShortenLinkTimeout(client_);
   const std::string data = RandomBytes(12 * kMiB);
@@ -57,7 +67,7 @@ TEST_P(DyingLinksInBoth, AWriteOutlivesALinkWhosePacketsAreLost) {
 
 // The proxy lives and acknowledges all packets, so only the gateway's silence tells.
 TEST_F(Version2Test, ARequestOutlivesALinkThatDiesBehindAProxy) {
-  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
+  if (!TakesFilter()) GTEST_SKIP() << "no socket takes a filter here";
   Start();
   remote_orvel_client_set_http_proxy(client_, service_->AddressOf("proxy").HostPort, nullptr);
   ShortenLinkTimeout(client_);
@@ -80,7 +90,7 @@ TEST_F(Version2Test, AWriteThatTakesLongBehindAProxyKeepsItsLink) {
 }
 
 TEST_F(DyingLinks, ALockOutlivesALinkThatDiesBehindAProxy) {
-  if (geteuid() != 0) GTEST_SKIP() << "some hosts let only root make a socket deaf";
+  if (!TakesFilter()) GTEST_SKIP() << "no socket takes a filter here";
   Start(R"({"gateway": {"lease": 20}})");
   remote_orvel_client_set_http_proxy(client_, service_->AddressOf("proxy").HostPort, nullptr);
   client_->session.settings.lock_renewal_ms = 2000;

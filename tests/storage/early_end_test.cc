@@ -7,6 +7,7 @@
 namespace {
 
 using testing::HasSubstr;
+using TestSupport::ShellQuote;
 
 constexpr bool kLosesBytes = true;
 
@@ -58,11 +59,11 @@ TEST_P(EarlyEnds, EndTheProgramAtOnceAndTellWhatIsLost) {
         "ASAN_OPTIONS=detect_leaks=0 TSAN_OPTIONS=report_signal_unsafe=0";
     for (int run = 0; run < each.runs; ++run) {
       const Stopwatch watch;
-      const auto [status, output] = TestSupport::RunCommand(
-          kiv_format("%s timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1", kSanitizers,
-                     TestSupport::ProgramPath("early_end").c_str(),
-                     service.Gateway().HostPort.c_str(), service.ClientCertificate().Pem.c_str(),
-                     service.Authority().c_str(), GetParam(), each.work, each.end));
+      const auto [status, output] = TestSupport::RunCommand(kiv_format(
+          "%s timeout -s KILL 60 %s %s %s %s %u %s %s 2>&1", kSanitizers,
+          ShellQuote(TestSupport::ProgramPath("early_end")).c_str(),
+          service.Gateway().HostPort.c_str(), ShellQuote(service.ClientCertificate().Pem).c_str(),
+          ShellQuote(service.Authority()).c_str(), GetParam(), each.work, each.end));
       EXPECT_EQ(status, 7) << output;
       EXPECT_LT(watch.Seconds(), 20);
       const char* loss = each.loses_bytes ? "/1/target' is neither synced nor closed" : "";

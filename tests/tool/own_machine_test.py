@@ -35,6 +35,11 @@ class Limits(ToolTest):
             self.skipTest("only root can become a user without other processes")
         machine = self.machine()
         machine.folder.chmod(0o777)
+        # The user may not be let into the build folder, to which this is a link.
+        libraries = machine.program.parents[1] / "lib"
+        folder = libraries.readlink()
+        libraries.unlink()
+        shutil.copytree(folder, libraries, symlinks=True)
         for folder in {*machine.folder.parents, *Path(machine.program).parents}:
             if folder.is_relative_to(machine.service.folder):
                 folder.chmod(0o755)

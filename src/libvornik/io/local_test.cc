@@ -212,7 +212,8 @@ CO_TEST(LocalBackEnd, OnAShareTheOpeningLocksAndDropsCachedPages) {
   writer.reset();
 
   const OwnedFile reader = OpenIn(dir, "a", KIV_O_RDONLY);
-  EXPECT_TRUE(volume.f_type == TMPFS_MAGIC || !IsCached(reader));
+  const bool keeps_pages = volume.f_type == TMPFS_MAGIC || volume.f_type == OVERLAYFS_SUPER_MAGIC;
+  EXPECT_TRUE(keeps_pages || !IsCached(reader));
   EXPECT_EQ(Lock(OpenIn(dir, "a", KIV_O_RDONLY), AR_LOCK_EXCLUSIVE), 0);
   OpenIn(dir, "a", kCreate, -KIV_ERR_LOCKED);
 }

@@ -36,7 +36,7 @@ class ProgramRunTest : public LoggingTest {
       fs::create_directory(folder_ / name);
       fs::permissions(folder_ / name, fs::perms{0755});
     }
-    for (const char* file : {"logging_probe", "logging_probe.dat", "../lib/libplinth.so"}) {
+    for (const char* file : {"logging_probe", "logging_probe.dat", "../lib/libplinth.so.1"}) {
       fs::copy(TestSupport::ProgramPath(file), folder_ / "bin");
     }
   }

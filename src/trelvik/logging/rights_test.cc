@@ -89,10 +89,13 @@ TEST_F(Rights, StayWhereTheHostRefusesASecondName) {
 TEST_F(Rights, AGroupsSharedFileTakesTheLinesOfAllMembers) {
   if (geteuid() != 0) GTEST_SKIP() << "needs two other users";
   ASSERT_EQ(Shell("chgrp 4 . && chmod 2770 . && touch shared.log && chmod 660 shared.log"), 0);
+  // The members may not be let into the build folder.
+  ASSERT_EQ(
+      Shell("umask 022; mkdir bin && cp \"$WRITER\" \"${WRITER%bin/*}lib/libplinth.so.1\" bin"), 0);
   for (const char* member : {"65532", "65533", "65532"}) {
     const std::string id = member;
-    ASSERT_EQ(Shell("umask 022; setpriv --reuid=" + id + " --regid=" + id +
-                    " --groups=4 \"$WRITER\" shared " + id + " 10 50"),
+    ASSERT_EQ(Shell("umask 022; LD_LIBRARY_PATH=bin setpriv --reuid=" + id + " --regid=" + id +
+                    " --groups=4 bin/logging_writer shared " + id + " 10 50"),
               0);
     EXPECT_THAT(Read("shared.log.bak") + Read("shared.log"), testing::HasSubstr(id + " 9\n"));
   }

@@ -21,6 +21,7 @@
 #include "tests/support/command.h"
 #include "tests/support/full_disk.h"
 #include "trelvik/config/registry/file_accessor.h"
+#include "trelvik/config/resources/program_resources.h"
 #include "trelvik/config/testing/registry_fixture.h"
 #include "trelvik/core/text/numbers.h"
 #include "trelvik/file/file_error.h"
@@ -410,6 +411,7 @@ TEST_F(RegistryFiles, KeepTheirGroupWhenAMemberOfItSaves) {
   RunCommand("chown -R " + std::to_string(kNobody) + ' ' + ShellQuote(dir_.Path()));
   ASSERT_EQ(chown(path.c_str(), 0, kGroup), 0);
   ASSERT_EQ(chmod(path.c_str(), 0660), 0);
+  EnsureMessageFileLoaded();  // The member may not be let into the program's folder.
   ASSERT_EQ(setgroups(1, &kGroup), 0);
   ASSERT_EQ(seteuid(kNobody), 0);
   Set(App(), u"B", u"1");

@@ -1,7 +1,9 @@
 #include "trelvik/logging/backends/file_backend.h"
 
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <sys/fsuid.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -250,7 +252,7 @@ TEST_F(FileBackendTest, AUsersLinkToOurOutputIsOurOutput) {
   const std::string commands = "cd " + TestSupport::ShellQuote(folder_.Path()) + R"( && mkdir web &&
       ln -s /dev/stdout web/access.log && ln -s /dev/stderr web/error.log || exit
       test $(id -u) != 0 || chown -hR 65534 web; )" +
-                               TestSupport::ProgramPath("logging_writer") +
+                               TestSupport::ShellQuote(TestSupport::ProgramPath("logging_writer")) +
                                " twice web/access.log web/error.log 2>&1; find web -type l | sort";
   EXPECT_EQ(TestSupport::RunCommand(commands).output,
             "web/access.log\nweb/access.log\nweb/error.log\nweb/error.log\n"
@@ -259,6 +261,8 @@ TEST_F(FileBackendTest, AUsersLinkToOurOutputIsOurOutput) {
 
 TEST_F(FileBackendTest, WhatAnotherProcessHasOpenIsOnlyWrittenAndAnotherUsersOnlyIfItIsAPipe) {
   const uid_t own = geteuid();
+  // Without this right, as in many containers, root can't open what another user's process has.
+  const bool sees_others = own == 0 && prctl(PR_CAPBSET_READ, CAP_SYS_PTRACE) == 1;
   const struct {
     const char* Name;
     uid_t User;
@@ -270,7 +274,7 @@ TEST_F(FileBackendTest, WhatAnotherProcessHasOpenIsOnlyWrittenAndAnotherUsersOnl
                {"a user's pipe", 65532, "", true},
                {"a file that a user may read", 65532, "out", false}};
   for (const auto& [name, user, behind, counts] : cases) {
-    if (user != own && own != 0) continue;
+    if (user != own && !sees_others) continue;
     Put("out", "");
     Put("gone", "");
     int ends[2];
