@@ -5,10 +5,13 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 preset=${PRESET:-default}
 build=$root/build/$preset
 
-# Prints the packages of these sections of packages.txt.
+# Prints the packages of these sections of packages.txt. [NAME/12] is the part of [NAME] for Debian 12.
 packages_of() {
-  awk -v wanted=" $* " '/^\[/ { taken = index(wanted, " " substr($0, 2, length - 2) " "); next }
-                        taken && /^[^#]/' "$root/packages.txt"
+  local release
+  release=$(. /etc/os-release && echo "${VERSION_ID-}")
+  awk -v wanted=" $* ${*/%//$release} " \
+    '/^\[/ { taken = index(wanted, " " substr($0, 2, length - 2) " "); next }
+     taken && /^[^#]/' "$root/packages.txt"
 }
 
 # Installs what these sections of packages.txt name and the machine lacks.

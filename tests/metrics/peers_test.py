@@ -6,6 +6,7 @@
 import json
 import os
 import re
+import shutil
 import socket
 import subprocess
 import tempfile
@@ -149,7 +150,7 @@ class Log(PeerTest):
 
         blocks = self.folder / "blocks"
         (blocks / "wal").mkdir(parents=True)
-        tsdb = [PEERS / "promtool", "tsdb"]
+        tsdb = [shutil.which("promtool") or PEERS / "promtool", "tsdb"]
         subprocess.run([*tsdb, "create-blocks-from", "openmetrics", path, blocks], check=True)
         dump = subprocess.check_output([*tsdb, "dump", blocks], text=True)
         read = re.findall(r'^\{__name__="(\w+)".* (\S+) (\d+)$', dump, re.MULTILINE)

@@ -7,9 +7,11 @@ import dataclasses
 import fcntl
 import os
 import socket
+import ssl
 import subprocess
 import threading
 import time
+import unittest
 from collections.abc import Callable
 
 from tests.service import namespace
@@ -279,6 +281,10 @@ def certificate_signed_with_sha1(machine):
     make_certificate(machine, "-newkey", "rsa:2048")
     issued = ["-CA", "my.pem", "-CAkey", "my.pem", "-sha1"]
     make_certificate(machine, "-newkey", "rsa:2048", *issued)
+    with contextlib.suppress(ssl.SSLError):
+        ssl.create_default_context().load_cert_chain(machine.folder / "my.pem")
+        machine.close()
+        raise unittest.SkipTest("this machine's OpenSSL leaves such a signature to the server")
 
 
 def damaged_bundle(machine):

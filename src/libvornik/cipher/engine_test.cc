@@ -23,6 +23,8 @@ using pkey_ptr = std::unique_ptr<ar_encr_pkey, void (*)(ar_encr_pkey*)>;
 
 const ar_encr_engine& engine = *get_openssl_engine();
 
+constexpr char kNeedsGost[] = "needs OpenSSL's GOST engine, which not every Debian has";
+
 bytes text_of(std::size_t size) {
   bytes text(size);
   for (std::size_t i = 0; i < size; ++i) text[i] = i * 131 + i / 251;
@@ -127,6 +129,8 @@ class Cipher : public testing::Test {
     return {key, engine.free_key};
   }
 
+  static bool lacks_gost() { return TestSupport::RunCommand("openssl engine gost").status != 0; }
+
   TestSupport::TempDir dir_;
 };
 
@@ -137,10 +141,11 @@ TEST_F(Cipher, EveryAlgorithmRoundTripsWithItsStatedSizes) {
     bool gcm;
     int record_size;
   } cases[] = {{1, "aes-128-cbc", false, 52}, {2, "aes-192-cbc", false, 52},
-               {3, "aes-256-cbc", false, 68}, {4, "gost2015", false, 68},
-               {5, "aes-128-gcm", true, 52},  {6, "aes-192-gcm", true, 52},
-               {7, "aes-256-gcm", true, 68}};
+               {3, "aes-256-cbc", false, 68}, {5, "aes-128-gcm", true, 52},
+               {6, "aes-192-gcm", true, 52},  {7, "aes-256-gcm", true, 68},
+               {4, "gost2015", false, 68}};
   for (const auto& [alg, name, gcm, record_size] : cases) {
+    if (alg == AR_ENCR_GOST2015 && lacks_gost()) GTEST_SKIP() << kNeedsGost;
     SCOPED_TRACE(name);
     EXPECT_STREQ(archive_encr_alg_get_str(alg), name);
     EXPECT_EQ(archive_encr_alg_from_str(name), alg);
@@ -225,6 +230,7 @@ TEST_F(Cipher, RsaRecordsAndFingerprintsAreThoseOfTheOpensslProgram) {
 }
 
 TEST_F(Cipher, GostGivesTheVectorOfRfc7801) {
+  if (lacks_gost()) GTEST_SKIP() << kNeedsGost;
   const auto from_hex = [&](const std::string& digits) {
     return run("printf " + digits + " | basenc -d --base16");
   };
@@ -264,6 +270,7 @@ TEST_F(Cipher, DamagedPayloadsAreCorrupted) {
     EXPECT_EQ(decrypt(gcm.get(), part(payload, 0, at), text), AR_ERR_CORRUPTED) << at;
   }
   for (const uint8_t alg : {AR_ENCR_AES_128_CBC, AR_ENCR_GOST2015}) {
+    if (alg == AR_ENCR_GOST2015 && lacks_gost()) GTEST_SKIP() << kNeedsGost;
     const key_ptr cbc = generate(alg);
     const bytes whole = encrypt(cbc.get(), text_of(5));
     for (std::size_t size = 0; size < whole.size(); ++size) {

@@ -366,7 +366,7 @@ Common::String Handle::ExplainFailure(CURLcode failure) const {
       TextFromMessageFile advice =
           blames_system_store_ ? TEXT_NETWORK_SYSTEM_STORE_ADVICE : TEXT_NETWORK_CERTIFICATE_ADVICE;
       // libcurl has no result of its own for the certificate of another server.
-      if (std::strstr(ErrorText(), "target host name") != nullptr) {
+      if (std::strstr(ErrorText(), " target ") != nullptr) {
         advice = TEXT_NETWORK_OTHER_NAME_ADVICE;
       }
       return Core::FormatString(TEXT_NETWORK_CERTIFICATE_REFUSED, ErrorText(),

@@ -28,14 +28,6 @@ CURLcode ssl_ctx_callback(CURL*, void* context, void* certificates) try {
   return CURLE_OUT_OF_MEMORY;
 }
 
-// libcurl decodes the proxy's user and password before it uses them.
-void SetEncoded(Handle& handle, CURLoption option, const std::string& text) {
-  if (text.empty()) return;
-  std::string encoded = Escape(text);
-  const Common::WipeOnExit wipe(encoded);
-  handle.Set(option, encoded);
-}
-
 }  // namespace
 
 void GlobalOptions::SetCustomCACertificates(CaProvider provider) {
@@ -70,9 +62,13 @@ void GlobalOptions::SetHttpsOptions(Handle& handle) {
 
 void GlobalOptions::SetProxyOptions(Handle& handle) const {
   handle.SetProxy(proxy_);
-  if (proxy_.Host.empty()) return;
-  SetEncoded(handle, CURLOPT_PROXYUSERNAME, proxy_.User);
-  SetEncoded(handle, CURLOPT_PROXYPASSWORD, proxy_.Password);
+  if (proxy_.Host.empty() || proxy_.User.empty()) return;
+  std::string password = Escape(proxy_.Password);
+  const Common::WipeOnExit wipe_password(password);
+  std::string login = Escape(proxy_.User) + ':' + password;
+  const Common::WipeOnExit wipe_login(login);
+  // Unlike user and password by themselves, this is decoded by every libcurl.
+  handle.Set(CURLOPT_PROXYUSERPWD, login);
 }
 
 const CaCertificates* GlobalOptions::LoadProvidedCertificates() {
