@@ -27,8 +27,7 @@ REDIRECT = {
     "Version": "2",
 }
 REDIRECT_SIGNATURE = "cd970879550dcfb6451aa206e77f55de"
-CANNOT_CONNECT, CUT_OFF = 7, 56  # of curl
-OLD_CUT_OFF = 18, 52  # an older curl tells a partial and an empty answer apart
+CANNOT_CONNECT, PARTIAL_ANSWER, EMPTY_ANSWER, CUT_OFF = 7, 18, 52, 56  # of curl
 
 
 class WebTest(unittest.TestCase):
@@ -44,8 +43,9 @@ class WebTest(unittest.TestCase):
         command += [*options, self.description[server]["url"] + path]
         result = subprocess.run(command, capture_output=True, text=True, check=False)
         self.head, _, self.body = result.stdout.partition("\n\n")
-        status = result.returncode or int(self.head.split()[1])
-        return CUT_OFF if status in OLD_CUT_OFF else status
+        if result.returncode == CUT_OFF:  # As a newer one also calls the two before it.
+            return PARTIAL_ANSWER if self.head else EMPTY_ANSWER
+        return result.returncode or int(self.head.split()[1])
 
     def cookie(self):
         lines = [line for line in self.head.splitlines() if line.startswith("Set-Cookie: ")]
@@ -171,7 +171,7 @@ class WebTest(unittest.TestCase):
             ("two cookie headers", ("data_centre", HOSTS, *("-H", "Cookie: a=b") * 2)),
             ("no XML-RPC call", ("registration", "/", *XML, "-d", "x")),
         ]:
-            self.assertEqual(self.curl(*request), CUT_OFF, words)
+            self.assertEqual(self.curl(*request), EMPTY_ANSWER, words)
             self.assertIn(words, "".join(self.service.take_breaches()))
 
     def test_a_changed_account(self):
@@ -190,8 +190,8 @@ class WebTest(unittest.TestCase):
             ({"answer": {"port": "high", "name": None}}, 200, '"port": "high"}'),
             ({"lower_case_headers": True, "pieces": 50}, 200, "content-length"),
             ({"do": "garble"}, 200, "neither JSON nor XML"),
-            ({"do": "drop"}, CUT_OFF, ""),
-            ({"after_bytes": 100}, CUT_OFF, "HTTP/1.1 200"),
+            ({"do": "drop"}, EMPTY_ANSWER, ""),
+            ({"after_bytes": 100}, PARTIAL_ANSWER, ""),
             ({"do": "stop_after"}, 200, ""),
             ({}, CANNOT_CONNECT, ""),
         ]:
@@ -217,6 +217,6 @@ class WebTest(unittest.TestCase):
         self.start(faults=[{"server": "proxy", "nth": 2, "do": "stop"}])
         proxy = ("-x", self.description["proxy"]["url"])
         self.assertEqual(self.curl("rest", "/", *proxy), 200)
-        self.assertEqual(self.curl("rest", "/", *proxy), CUT_OFF)
+        self.assertEqual(self.curl("rest", "/", *proxy), EMPTY_ANSWER)
         self.assertEqual(self.curl("rest", "/", *proxy), CANNOT_CONNECT)
         self.assertEqual(self.curl("rest", "/"), 200)
