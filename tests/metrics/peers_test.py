@@ -148,11 +148,11 @@ class Log(PeerTest):
         eventually(lambda: b"\npasses_total 4 " in path.read_bytes())
         self.stop_sample()
 
-        blocks = self.folder / "blocks"
+        blocks = self.folder / "data"  # where promtool looks for a folder of its own, too
         (blocks / "wal").mkdir(parents=True)
         tsdb = [shutil.which("promtool") or PEERS / "promtool", "tsdb"]
         subprocess.run([*tsdb, "create-blocks-from", "openmetrics", path, blocks], check=True)
-        dump = subprocess.check_output([*tsdb, "dump", blocks], text=True)
+        dump = subprocess.check_output([*tsdb, "dump", blocks], cwd=self.folder, text=True)
         read = re.findall(r'^\{__name__="(\w+)".* (\S+) (\d+)$', dump, re.MULTILINE)
         written = re.findall(r"^(\w+).* (\S+) (\d+)\.(\d{3})$", path.read_text(), re.MULTILINE)
         self.assertEqual(len(written), len(re.findall("^[^#]", path.read_text(), re.MULTILINE)))
