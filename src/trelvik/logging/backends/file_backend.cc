@@ -25,7 +25,8 @@ void FileBackend::HandleEvent(LogEvent& event) {
 }
 
 bool FileBackend::Open(const std::string& path) {
-  return IsInherited() ? file_.OpenUnlocked(path) : file_.OpenOwn(path, Config.Append);
+  return IsInherited() ? file_.OpenUnlocked(path, /*stays_open=*/true)
+                       : file_.OpenOwn(path, Config.Append);
 }
 
 void FileBackend::Rotate() {
@@ -34,7 +35,7 @@ void FileBackend::Rotate() {
   if (has_date || !file_.IsInPlace()) {
     const std::string path = MakePathName();
     // Until the next second there is no other name.
-    if (has_date && file_.IsInPlace() && path == file_.GetPath()) return;
+    if (has_date && path == file_.GetPath()) return;
     file_.MakeNext(path);
     if (file_.GoOn(path, file_.IsFull(Config.MaxSize))) return;
     file_.Close();

@@ -336,6 +336,15 @@ TEST_F(FileBackendTest, RootsLogsOnAShareThatIsOpenToAllMayHaveAnotherOwner) {
   for (const std::string& name : Files()) EXPECT_EQ(Read(name), "1\n2\n3\n") << name;
 }
 
+TEST_F(FileBackendTest, ADaemonInTheBackgroundEmptiesAFullLogThatItCannotReachAnew) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs another user";
+  // `cat` waits for the daemon.
+  ASSERT_EQ(Shell("chmod 700 . && mkdir logs && cd logs && \"$WRITER\" background | cat"), 0);
+  const std::string log = Read("logs/file.log");
+  EXPECT_LT(log.size(), 1000);
+  EXPECT_THAT(log, testing::EndsWith("last words\n"));
+}
+
 TEST_F(FileBackendTest, AnotherUsersFileInAFolderLikeTmpGetsNothing) {
   if (geteuid() != 0) GTEST_SKIP() << "needs another user";
   ASSERT_EQ(Shell("chmod 1777 . && touch a.log && chown 65534 a.log"), 0);

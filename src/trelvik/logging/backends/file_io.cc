@@ -81,12 +81,13 @@ bool FileIo::OpenOwn(const std::string& path, bool append, uint32_t timeout) {
   return true;
 }
 
-bool FileIo::OpenUnlocked(const std::string& path) {
+bool FileIo::OpenUnlocked(const std::string& path, bool stays_open) {
   SAFE_ASSERT(!IsOpen());
   path_ = path;
   place_ = LogPlace::Find(path);
   UniqueFd file = place_ ? place_.Open(kLogFlags) : UniqueFd();
   if (file) {
+    if (stays_open) place_.NoteFolder();
     is_file_ = IsOwnFile(place_, file.Get());
     Take(std::move(file));
   } else {

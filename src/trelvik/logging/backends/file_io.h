@@ -41,7 +41,7 @@ class FileIo : Common::NonCopyable {
   bool OpenOwn(const std::string& path, bool append, uint32_t timeout = 0);
   // Opens, and creates, a file that others write too, at once and without the lock. TryLock then
   // answers whether the lock could be had, and with it the right to rename or empty the file.
-  bool OpenUnlocked(const std::string& path);
+  bool OpenUnlocked(const std::string& path, bool stays_open = false);
   bool TryLock();
   void Unlock();
   void Empty();

@@ -16,6 +16,9 @@
 //                             "dated" with a date in its name; writes "first words", runs COMMAND,
 //                             makes ROOT its root, and as another user writes 3000 bytes and "last
 //                             words" into each
+//   background                sets up file.log as root, with a limit of 1000 bytes, and goes into
+//                             the background; there it writes a line, and as another user 3000
+//                             bytes and "last words"
 //   children COUNT            keeps a log scope of each compression while one child writes the
 //                             lines "...0" and so on into each and exits, and another writes "late"
 //                             and ends without a word once that can be read; a third writes
@@ -178,6 +181,18 @@ int BecomeAnotherUser(const std::string& command, const std::string& root) {
   return 0;
 }
 
+void GoIntoBackground() {
+  Logging::TuneChannel(nullptr, Logging::FileConfig("file.log", true, 1000, false));
+  if (fork() != 0) _exit(0);
+  alarm(20);
+  Log(LOG_TAG, Logging::kInformation, "first words");
+  if (setresuid(65534, 65534, 65534) != 0) _exit(1);
+  Log(LOG_TAG, Logging::kInformation, "%s", std::string(3000, '.').c_str());
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // Until it looks again.
+  for (int line = 0; line < 2; ++line) Log(LOG_TAG, Logging::kInformation, "last words");
+  std::exit(0);
+}
+
 // Each has its index as compression.
 constexpr const char* kScopes[] = {"text", "chain", "rotated"};
 
@@ -251,6 +266,7 @@ int main(int argc, char** argv) {
   if (mode == "fork") return Fork(words.at(1) != "child");
   if (mode == "anew") SetUpAnew();
   if (mode == "daemon") return BecomeAnotherUser(words.at(1), words.at(2));
+  if (mode == "background") GoIntoBackground();
   if (mode == "children") return Children(std::stoi(words.at(1)));
   return 0;
 }
