@@ -39,7 +39,7 @@ class LocalListing final : public kiv_dirent {
     if (!(flags_ & KIV_DIRENT_STAT) && entry.d_type != DT_UNKNOWN) return KIV_OK;
     const kiv_sys_result described =
         kiv::stat_at(dirfd(directory_.get()), entry.d_name, AT_SYMLINK_NOFOLLOW, stat);
-    // As root is refused what a user has mounted with FUSE. It must not hide its neighbours.
+    // Root is refused what a user has mounted with FUSE. That must not hide its neighbours.
     const bool is_refused = described.failed() && described.errno_value() != ENOENT;
     return is_refused && entry.d_type == DT_DIR ? KIV_OK : described;
   }
