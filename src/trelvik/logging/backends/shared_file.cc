@@ -11,7 +11,10 @@ void SharedFile::Append(const std::string& path, std::string_view text, const Li
   if (locked && file_.IsDueForRotation(limits.MaxSize, limits.OneDay)) {
     file_.MakeNext();
     const bool moved = file_.MoveToOlderGeneration("SharedFileBackend");
-    if (!moved && file_.IsFull(limits.MaxSize)) file_.Remove();
+    if (!moved && file_.IsFull(limits.MaxSize)) {
+      file_.Remove();
+      if (file_.IsInPlace()) file_.Empty();
+    }
   }
   file_.Leave();
 }

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/fsuid.h>
 
 #include <filesystem>
 #include <map>
@@ -114,13 +115,21 @@ TEST_F(SharedFileTest, AReaderWhoKeepsTheFileLockedCostsOneWaitAndNoLine) {
   EXPECT_EQ(Read("shared.log.bak"), "old\n1\n2\n3\n4\n5\n");
 }
 
-TEST_F(SharedFileTest, AFileThatCannotBeRenamedIsRemoved) {
+TEST_F(SharedFileTest, AFileThatCannotBeRenamedIsRemovedOrElseEmptied) {
   ASSERT_EQ(Shell("mkdir -p shared.log.bak/in-the-way"), 0);
   config_.MaxSize = 1;
   Tune(config_);
   Write("line");
   EXPECT_THAT(Files(), ElementsAre("shared.log.bak"));
   EXPECT_THAT(Panics(), HasSubstr("SharedFileBackend: unable to rename"));
+
+  Put("shared.log", "old\n");
+  ASSERT_EQ(Shell("chmod 666 shared.log && chmod 555 ."), 0);
+  const uid_t own = setfsuid(65534);  // Root may write any folder.
+  Write("line");
+  setfsuid(own);
+  EXPECT_EQ(Read("shared.log"), "");
+  ASSERT_EQ(Shell("chmod 755 ."), 0);
 }
 
 TEST_F(SharedFileTest, NamesAndReadsBothGenerations) {
