@@ -55,7 +55,7 @@ int Run(const char* host, const char* certificate, const char* authorities) {
   int result = orvel_client_load_auth_from_pem_file(client, certificate);
   {
     const kiv_co_ctx_scope scope;
-    kiv_co_ctx_set_timeout_(60'000);
+    kiv_co_ctx_set_timeout_(90'000);
     if (result == 0) result = Store(client, "Hello, storage.");
     if (result == 0) result = Print(client);
     if (result == 0) result = List(client);

@@ -2,6 +2,9 @@
 // lost sessions are replaced unnoticed, until the caller's deadline. That ends a call with
 // -KIV_ERR_TIMEOUT, with the failure that it kept meeting, or under version 2 with
 // -KIV_ERR_SESSION_LOST if a request was on its way.
+//
+// Under version 1 a file's lock lapses after a minute without a link. An upload then ends with
+// -KIV_ERR_WRONG_LOCK_ID; how to go on stands at orvel_file_get_append_offset.
 #pragma once
 
 #include <sys/uio.h>
@@ -71,7 +74,12 @@ TRELVIK_EXPORT int orvel_file_sync(orvel_file* file, uint32_t flags);
 // Cuts the file to length zero. Under version 2 only an open can do that: -KIV_ERR_NOT_SUPPORTED.
 TRELVIK_EXPORT int orvel_file_trunc(orvel_file* file);
 
-// Where the next append lands.
+// Where the next append lands. An upload of `size` bytes that has failed goes on there:
+//
+//     orvel_file_close(file);
+//     if (int error = orvel_file_open(client, &file, path, kOrvelOpenWrite)) return error;
+//     const uint64_t stored = orvel_file_get_append_offset(file);
+//     const iovec rest = {data + stored, size - stored};
 TRELVIK_EXPORT uint64_t orvel_file_get_append_offset(const orvel_file* file);
 
 // Returns the number of bytes read, fewer than `size` only at the end of the file. Sees all that
