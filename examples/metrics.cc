@@ -1,6 +1,7 @@
 // metrics: counts the lines of its standard input, and lets Prometheus scrape the figures until
 // that ends. It first prints the address to scrape.
 
+#include <libkiv_io/log.h>
 #include <libkiv_io/process.h>
 #include <libkiv_stats/builtin.h>
 #include <libkiv_stats/metric.h>
@@ -10,6 +11,7 @@
 #include <string>
 
 int main() {
+  kiv_set_log_handler([](int, std::string_view line) { std::cerr << line << '\n'; });
   kiv_process process;
   if (kiv_process_start(process, "example") != 0) return 1;
 
