@@ -88,6 +88,8 @@ class Install(Installed):
     def test_the_manuals_quote_the_examples(self):
         for page in "archives", "storage-client", "metrics":
             text = (ROOT / f"docs/{page}.md").read_text()
-            example = (ROOT / re.search(r"examples/\w+\.cc", text)[0]).read_text()
+            example = ROOT / re.search(r"\(\.\./(examples/[\w.]+)\)", text)[1]
+            sources = sorted(example.glob("*.cc")) or [example]
+            code = " ".join(each.read_text() for each in sources)
             for quoted in re.findall(r"```cpp\n(.*?)```", text, re.DOTALL):
-                self.assertIn(" ".join(quoted.split()), " ".join(example.split()), page)
+                self.assertIn(" ".join(quoted.split()), " ".join(code.split()), page)

@@ -1,0 +1,211 @@
+#include <fcntl.h>
+#include <libkiv_io/listing.h>
+#include <libkiv_io/process.h>
+#include <libvornik/item_list.h>
+#include <libvornik/stream.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "jobs.h"
+
+namespace {
+
+struct Opened {
+  kiv_co_file_ptr file;
+  struct stat status;
+  std::string target;  // Of a link.
+};
+
+// Opens what an open folder holds under this name, if it is still of this kind.
+kiv_sys_result Open(const kiv_co_file& folder, const std::string& name, Kind kind, Opened* opened) {
+  const int flags = kind == kLink ? O_PATH : kind == kFolder ? O_DIRECTORY : O_NONBLOCK;
+  int descriptor;
+  do {  // Waits for no pipe that has taken a file's place, but for another program's lease.
+    descriptor = openat(folder.descriptor(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC);
+  } while (descriptor < 0 && errno == EWOULDBLOCK && usleep(2000) == 0);
+  if (descriptor < 0) return kiv_sys_result::failure(errno == ELOOP ? ENOENT : errno);
+  opened->file = kiv_co_file_alloc_regular(descriptor);
+  if (fstat(descriptor, &opened->status) != 0) return kiv_sys_result::failure(errno);
+  if (KindOf(opened->status.st_mode) != kind) return kiv_sys_result::failure(ENOENT);
+  if (kind != kLink) return KIV_OK;
+
+  char target[PATH_MAX];
+  const ssize_t size = readlinkat(descriptor, "", target, sizeof target);
+  if (size > 0) opened->target.assign(target, size);
+  return kiv_sys_result::of_call(size);
+}
+
+kiv_sys_result Read(const Opened& from, char* buffer, size_t size, uint64_t offset) {
+  if (from.target.empty()) return kiv_co_file_read(*from.file, buffer, size, offset);
+  return kiv_sys_result::counted(from.target.copy(buffer, size, offset));
+}
+
+// Copies up to the end, also if the file has become shorter. Gives the archive's failure; that of
+// the file is in `read`.
+int Fill(ar_item* item, const Opened& from, kiv_sys_result* read) {
+  const uint64_t size = from.target.empty() ? from.status.st_size : from.target.size();
+  ar_stream* stream = nullptr;
+  int result = archive_item_get_write_stream(item, 0, &stream);
+  if (result < 0) return result;
+  std::vector<char> buffer(std::min<uint64_t>(size, 4 << 20));
+  uint64_t offset = 0;
+  for (; result == 0 && offset < size; offset += read->count()) {
+    const size_t wanted = std::min<uint64_t>(size - offset, buffer.size());
+    *read = Read(from, buffer.data(), wanted, offset);
+    if (read->count() == 0) break;
+    result = archive_stream_write(stream, offset, buffer.data(), read->count(), 0);
+  }
+  if (result == 0) result = archive_stream_truncate(stream, offset);
+  return First(result, archive_stream_close(stream));
+}
+
+struct Folder {
+  std::string name;  // In the archive; it ends with a slash.
+  Opened opened;
+  kiv_stat status;
+  std::map<std::string, kiv_stat> left;  // To be stored. A folder's name ends with a slash.
+  // Whether it has lost what else the last backup has. An empty one may have lost its disk.
+  bool tells_losses = false;
+};
+
+kiv_sys_result List(Folder* folder) {
+  kiv_dirent_ptr entry;
+  const int descriptor = folder->opened.file->descriptor();
+  const std::string path = "/proc/self/fd/" + std::to_string(descriptor) + '/';
+  kiv_sys_result more = kiv_sync_stat(path, 0, folder->status);
+  if (more.ok()) more = kiv_dirent_first(path, KIV_DIRENT_STAT, entry);
+  for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
+    const Kind kind = KindOf(entry->stat.mode);
+    if (kind == kFolder) folder->left[entry->name + std::string("/")] = entry->stat;
+    if (kind == kFile || kind == kLink) folder->left[entry->name] = entry->stat;
+  }
+  folder->tells_losses = more.ok() && !folder->left.empty();
+  return more;
+}
+
+// Owner and group follow the attributes. Whatever changes them changes the ctime too.
+bool IsSame(const ar_item_info& last, const std::string& attributes) {
+  return last.completed && last.user_value.starts_with(attributes + ' ');
+}
+
+// Each folder on the way down stays open, and what it holds is opened from there: so all is stored,
+// whatever happens to their names and disks meanwhile, and no link leads elsewhere.
+//
+// The names go by the archive's order. In a folder's own order, looking up many of them reads the
+// index again and again; so, one list of what the last backup has keeps pace with us.
+class Walk {
+ public:
+  Walk(archive* ar, const std::string& root) : ar_(ar), root_(root) {}
+
+  int Run(const kiv_co_file& root) {
+    last_.show_incomplete = true;
+    more_ = ar_item_list_start(ar_, &last_);
+    int result = Enter(root, ".", "/");
+    while (result == 0 && !way_.empty()) result = Step(&way_.back());
+    return result;
+  }
+
+ private:
+  int Step(Folder* folder) {
+    if (folder->left.empty()) return Leave();
+    const auto next = folder->left.extract(folder->left.begin());
+    const std::string& name = next.key();
+    if (!name.ends_with('/')) return Store(*folder, name, next.mapped());
+    // With the slash, a link would be followed.
+    return Enter(*folder->opened.file, name.substr(0, name.size() - 1), folder->name + name);
+  }
+
+  // An incremental slice would go on showing what the folder has lost.
+  int PassTo(const std::string& name) {
+    for (; more_ > 0 && last_.item.name < name; more_ = ar_item_list_next(&last_)) {
+      if (way_.empty() || !way_.back().tells_losses) continue;
+      if (int result = archive_item_del(ar_, last_.item.name, /*recursive=*/false)) return result;
+    }
+    return std::min(more_, 0);
+  }
+
+  // Leaves `last` as it is if the last backup does not have the name.
+  int Find(const std::string& name, ar_item_info* last) {
+    const int result = PassTo(name);
+    if (result < 0 || more_ == 0 || last_.item.name != name) return result;
+    *last = std::move(last_.item);
+    more_ = ar_item_list_next(&last_);
+    return std::min(more_, 0);
+  }
+
+  int Enter(const kiv_co_file& above, const std::string& name, const std::string& full_name) {
+    ar_item_info last;
+    if (int result = Find(full_name, &last)) return result;
+    Folder folder;
+    folder.name = full_name;
+    // One crossing to the workers for the whole folder: each costs about as much as a small file.
+    const kiv_sys_result listed = on_worker(kiv_pool::io, [&] {
+      const kiv_sys_result result = Open(above, name, kFolder, &folder.opened);
+      return result.ok() ? List(&folder) : result;
+    });
+    if (listed.failed()) Skip(root_ + full_name, listed);
+    way_.push_back(std::move(folder));
+    const Opened& opened = way_.back().opened;
+    const std::string attributes = Attributes(way_.back().status);
+    return !opened.file || IsSame(last, attributes) ? 0
+                                                    : Put(full_name, kFolder, attributes, opened);
+  }
+
+  int Leave() {
+    std::string end = way_.back().name;
+    ++end.back();  // No name lies between this and those that are in the folder.
+    const int result = PassTo(end);
+    way_.pop_back();
+    return result;
+  }
+
+  int Store(const Folder& folder, const std::string& name, const kiv_stat& listed) {
+    const std::string full_name = folder.name + name;
+    ar_item_info last;
+    if (int result = Find(full_name, &last)) return result;
+    const std::string attributes = Attributes(listed);
+    if (IsSame(last, attributes) && last.size == listed.size) return 0;
+
+    const Kind kind = KindOf(listed.mode);
+    Opened opened;
+    const kiv_sys_result found =
+        on_worker(kiv_pool::io, [&] { return Open(*folder.opened.file, name, kind, &opened); });
+    if (found.errno_value() == ENOENT) return 0;  // Deleted since it was listed.
+    if (found.failed()) return Skip(root_ + full_name, found);
+    return Put(full_name, kind, attributes, opened);
+  }
+
+  int Put(const std::string& name, Kind kind, const std::string& attributes, const Opened& from) {
+    const std::string owner = std::to_string(from.status.st_uid);
+    const std::string group = std::to_string(from.status.st_gid);
+    // Without KIV_O_TRUNC: what a cut-off try has stored of a large file is not sent again.
+    ar_item* item = nullptr;
+    int result = archive_item_open(ar_, name, kind, KIV_O_RDWR | KIV_O_CREAT, &item);
+    if (result < 0) return result;
+    kiv_sys_result read;
+    if (kind != kFolder) result = Fill(item, from, &read);
+    if (result == 0) {
+      result = archive_item_set_user_value(item, attributes + ' ' + owner + ' ' + group);
+    }
+    if (result == 0 && read.ok()) result = archive_item_complete(item);
+    if (read.failed()) Skip(root_ + name, read);  // And `UndoHalves` takes back what is incomplete.
+    return First(result, archive_item_close(item));
+  }
+
+  archive* ar_;
+  std::string root_;  // For messages.
+  std::vector<Folder> way_;
+  ar_item_list last_;  // Stands on the first name of the last backup that we have not come to.
+  int more_ = 0;       // Whether there is one.
+};
+
+}  // namespace
+
+int StoreAll(archive* ar, const kiv_co_file& folder, const std::string& name) {
+  return Walk(ar, name).Run(folder);
+}
