@@ -12,7 +12,7 @@
 
 // open.cc. `where` holds STORE and, for the storage service, CERTIFICATE and AUTHORITIES.
 int OpenStore(char** where, ar_io_dir** dir, ar_error* error);
-int OpenArchive(ar_io_dir* dir, const std::string& what, archive** ar, ar_error* error);
+int OpenArchive(archive* ar, ar_io_dir* dir, const std::string& what, ar_error* error);
 int Unlock(archive* ar, const char* password);
 
 // backup.cc

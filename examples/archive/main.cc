@@ -40,8 +40,8 @@ int Work(archive* ar, const std::string& what, const std::string& folder) {
 int Run(const std::string& what, char** arguments, const char* password, ar_error* error) {
   ar_io_dir* dir = nullptr;
   if (int result = OpenStore(arguments + 1, &dir, error)) return result;
-  archive* ar = nullptr;
-  int result = OpenArchive(dir, what, &ar, error);
+  archive* ar = archive_alloc();
+  int result = OpenArchive(ar, dir, what, error);
   if (result == 0) {
     result = Unlock(ar, password);
     if (result == 0) result = Work(ar, what, arguments[0]);

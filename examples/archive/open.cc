@@ -27,16 +27,15 @@ int OpenStore(char** where, ar_io_dir** dir, ar_error* error) {
   return result < 0 ? ar_kiv_error(-result) : 0;
 }
 
-int OpenArchive(ar_io_dir* dir, const std::string& what, archive** ar, ar_error* error) {
+int OpenArchive(archive* ar, ar_io_dir* dir, const std::string& what, ar_error* error) {
   archive_set_memory_limits({.page_cache = 16 << 20});
-  *ar = archive_alloc();
-  archive_set_plain_sort(*ar);  // With paths for names, a backslash would have to be doubled.
-  archive_set_autocommit_params(*ar, 16 << 20, /*delay_ms=*/30'000, 0);
+  archive_set_plain_sort(ar);  // With paths for names, a backslash would have to be doubled.
+  archive_set_autocommit_params(ar, 16 << 20, /*delay_ms=*/30'000, 0);
   const bool backs_up = what.starts_with("backup");
   uint32_t mode = backs_up || what.starts_with("prune") ? AR_MODE_APPEND : AR_MODE_READONLY;
   if (backs_up) mode |= AR_OPEN_CREATE;
   const char* name = std::getenv("ARCHIVE_NAME");
-  return archive_open(*ar, dir, std::string(name ? name : "files") + ".qmrf", mode, error);
+  return archive_open(ar, dir, std::string(name ? name : "files") + ".qmrf", mode, error);
 }
 
 int Unlock(archive* ar, const char* password) {
