@@ -1,10 +1,13 @@
-"""`examples/archive.cc` as people run it: every night, whatever has happened since the last one."""
+"""`examples/archive` as people run it: every night, whatever has happened since the last one."""
 
+import itertools
 import os
 import shutil
+import stat
 import subprocess
 import tempfile
 import time
+import zlib
 from pathlib import Path
 
 from tests.house.installed import ROOT, Installed, run
@@ -18,15 +21,27 @@ def contents_of(folder):
             for each in folder.rglob("*") if each.is_file()}
 
 
+def tree_of(folder):
+    """All that a backup keeps, and of the folder itself too."""
+    tree = {}
+    for path in folder, *folder.rglob("*"):
+        status = path.lstat()
+        content = (os.readlink(path) if path.is_symlink() else
+                   zlib.crc32(path.read_bytes()) if path.is_file() else None)
+        tree[str(path.relative_to(folder))] = (stat.filemode(status.st_mode), status.st_uid,
+                                               status.st_gid, status.st_mtime_ns // 1000, content)
+    return tree
+
+
 class ArchiveExample(Installed):
     @classmethod
     def setUpClass(cls):
         super().setUpClass()
         sources = shutil.copytree(ROOT / "examples", cls.folder / "sources/impatient")
-        code = (sources / "archive.cc").read_text()
-        assert "delay_ms=*/30'000" in code
         # So that little has to be written before a crash leaves some of it.
-        (sources / "archive.cc").write_text(code.replace("30'000", "0"))
+        (patient,) = (each for each in (sources / "archive").glob("*.cc")
+                      if "30'000" in each.read_text())
+        patient.write_text(patient.read_text().replace("30'000", "0"))
         cls.program = cls.build_example("archive", sources)
 
     def setUp(self):
@@ -37,7 +52,8 @@ class ArchiveExample(Installed):
         self.archive_file = self.store / "files.qmrf"
 
     def archive(self, what, folder=None, *store, before=(), **environment):
-        return run(*before, self.program, what, folder or self.files, *(store or [self.store]),
+        return run(*before, self.program, what, self.files if folder is None else folder,
+                   *(store or [self.store]),
                    env=os.environ | {"ARCHIVE_PASSWORD": "right"} | environment)
 
     def restored(self, *store, **environment):
@@ -47,13 +63,15 @@ class ArchiveExample(Installed):
 
     def back_up_and_after(self, size, meanwhile):
         begin = self.archive_file.stat().st_size if self.archive_file.exists() else 0
-        with subprocess.Popen([self.program, "backup", self.files, self.store],
-                              env=os.environ | {"ARCHIVE_PASSWORD": "right"}) as backup:
+        with subprocess.Popen([self.program, "backup", self.files, self.store], text=True,
+                              env=os.environ | {"ARCHIVE_PASSWORD": "right"},
+                              stderr=subprocess.PIPE) as backup:
             while not self.archive_file.exists() or self.archive_file.stat().st_size < begin + size:
                 self.assertIsNone(backup.poll())
                 time.sleep(0.001)
             meanwhile(backup)
-        return backup.returncode
+            said = backup.stderr.read()
+        return backup.returncode, said
 
     def kill_backup_after(self, size):
         self.back_up_and_after(size, subprocess.Popen.kill)
@@ -65,10 +83,9 @@ class ArchiveExample(Installed):
                          where["authority"])
 
     def back_up_and_restore(self, *store):
-        names = "notes", "photos/back\\slash", "photos/empty", "deleted"
-        contents = dict(zip(names, (b"text", os.urandom(3 * MB), b"", b"old")))
-        for name, content in contents.items():
-            (self.files / name).parent.mkdir(exist_ok=True)
+        (self.files / "photos").mkdir()
+        for name, content in (("notes", b"text"), ("photos/back\\slash", os.urandom(3 * MB)),
+                              ("photos/empty", b""), ("deleted", b"old")):
             (self.files / name).write_bytes(content)
         self.archive("backup", None, *store)
         (self.files / "deleted").unlink()
@@ -78,10 +95,7 @@ class ArchiveExample(Installed):
         self.archive("verify", None, *store)
         self.archive("prune", None, *store)
 
-        restored = self.restored(*store)
-        self.assertEqual(contents_of(restored), {name: contents[name] for name in names[:3]})
-        self.assertEqual((restored / "notes").stat().st_mode & 0o777, 0o640)
-        self.assertEqual((restored / "photos/back\\slash").stat().st_mtime, 1)
+        self.assertEqual(tree_of(self.restored(*store)), tree_of(self.files))
 
     def test_in_a_folder(self):
         self.back_up_and_restore()
@@ -92,12 +106,77 @@ class ArchiveExample(Installed):
             self.archive("verify", None, self.home)
         with self.assertRaisesRegex(AssertionError, "absent: No such file"):
             self.archive("backup", self.home / "absent")
+        with self.assertRaisesRegex(AssertionError, "No such file"):
+            self.archive("backup", "", before=("timeout", "9"))  # Else it might be the whole disk.
+        for number in "0", "99", "1x", str((1 << 32) + 1):
+            with self.assertRaises(AssertionError, msg=number):
+                self.archive("restore", self.home / "absent", ARCHIVE_BACKUP=number)
+            self.assertFalse((self.home / "absent").exists(), number)
 
     def test_on_the_service(self):
         service, store = self.service()
         self.back_up_and_restore(*store)
         with self.assertRaisesRegex(AssertionError, "certificate could not be verified"):
             self.archive("verify", None, *store[:2], service.stranger_authority())
+
+    def test_each_night_comes_back_as_it_was(self):
+        def git(folder, *arguments):
+            return run("git", "-c", "user.name=me", "-c", "user.email=me", "-C", folder, *arguments,
+                       env=os.environ | {"GIT_CONFIG_GLOBAL": os.devnull})
+
+        def file(path):
+            path.write_text(path.name)
+
+        def folder(path):
+            path.mkdir()
+            (path / "inside").write_text(path.name)
+
+        def link(path):
+            path.symlink_to("shared")  # Which also has something inside.
+
+        folder(project := self.files / "project")
+        git(project, "init", "--quiet")
+        git(project, "add", "inside")
+        git(project, "commit", "--quiet", "--message=first")
+        git(project, "gc", "--quiet")  # This leaves folders empty that git needs.
+        folder(shared := self.files / "shared")
+        folder(shared / "folder")
+        (shared / "folder").chmod(0o755)
+        shared.chmod(0o2770)
+        folder(closed := self.files / "closed")
+        closed.chmod(0o500)
+        (self.files / "nowhere").symlink_to("absent")
+        (self.files / "elsewhere").symlink_to(self.store)
+        os.mkfifo(self.files / "pipe")
+        file(program := self.files / "program")
+        with open(sparse := self.files / "sparse", "wb") as disk_image:
+            disk_image.write(b"data")
+            disk_image.truncate(100 * MB)
+        if os.geteuid() == 0:
+            for path in program, project / "inside", shared, closed, self.files / "nowhere":
+                os.chown(path, 1234, 5678, follow_symlinks=False)
+        program.chmod(0o4755)
+
+        nights = []
+        kinds = list(itertools.permutations((file, folder, link), 2))
+        for night in range(2):
+            for pair in kinds:
+                path = self.files / " to ".join(kind.__name__ for kind in pair)
+                if night:
+                    path.rename(self.home / path.name)
+                pair[night](path)
+            self.archive("backup")
+            nights.append(tree_of(self.files))
+            del nights[night]["pipe"]
+            if os.geteuid() != 0:  # It would be somebody else's program that runs as him.
+                nights[night]["program"] = "-rwxr-xr-x", *nights[night]["program"][1:]
+
+        for backup, night in zip(self.archive("list").splitlines(), nights, strict=True):
+            restored = self.restored(ARCHIVE_BACKUP=backup.split()[0])
+            self.assertEqual(tree_of(restored), night)
+            self.assertLess((restored / sparse.name).stat().st_blocks, 1000)
+            git(restored / "project", "fsck")
+            self.assertEqual(git(restored / "project", "status", "--porcelain"), "")
 
     def test_a_file_that_was_half_stored_and_cannot_be_read_now_keeps_its_last_version(self):
         (self.files / "folder").mkdir()
@@ -121,12 +200,12 @@ class ArchiveExample(Installed):
         self.assertEqual(contents_of(self.restored()),
                          {"large": b"first", "moved/small": b"changed"})
 
-    def test_a_file_may_go_during_the_backup_but_not_the_folder(self):
+    def test_a_file_may_go_during_the_backup_and_the_folder_may_move_but_not_be_emptied(self):
         def delete_one(_):
             (self.files / "short-lived").unlink()
 
         def replace(_):
-            self.files.rename(self.home / "pulled out")
+            self.files.rename(self.home / "moved")
             self.files.mkdir()
             (self.files / "other").write_text("text")
 
@@ -134,16 +213,17 @@ class ArchiveExample(Installed):
             for file in self.files.iterdir():
                 file.unlink()
 
-        for go_away, code in (delete_one, 0), (replace, 1), (empty, 1):
+        for go_away, code, folder in ((delete_one, 0, self.files), (replace, 0, self.home / "moved"),
+                                      (empty, 1, None)):
             (self.files / "large").write_bytes(os.urandom(60 * MB))
             (self.files / "short-lived").write_text("text")
-            self.assertEqual(self.back_up_and_after(20 * MB, go_away), code)
-            if code == 0:
-                stored = contents_of(self.files)
+            self.assertEqual(self.back_up_and_after(20 * MB, go_away)[0], code)
+            if folder:
+                stored = contents_of(folder)
             self.assertEqual(contents_of(self.restored()), stored)
 
-    def test_what_a_folder_takes_along_during_the_backup_is_missed_but_stops_nothing(self):
-        folder, moved = self.files / "folder", self.files / "moved"
+    def test_a_folder_that_is_open_may_get_another_place(self):
+        folder, moved, later = (self.files / name for name in ("folder", "moved", "later"))
 
         def rename(_):
             folder.rename(moved)
@@ -153,21 +233,28 @@ class ArchiveExample(Installed):
             folder.mkdir()
             (folder / "other").write_text("text")
 
+        def rename_a_later_one(_):
+            later.rename(moved)
+
         def unmount(_):
             subprocess.run(["umount", "--lazy", "--quiet", folder], check=False)
 
         self.addCleanup(unmount, None)
-        for go_away in rename, replace, unmount:
+        for go_away in rename, replace, rename_a_later_one, unmount:
             shutil.rmtree(moved, ignore_errors=True)
-            folder.mkdir(exist_ok=True)
+            for each in folder, later:
+                each.mkdir(exist_ok=True)
             if go_away == unmount and subprocess.run(["mount", "-t", "tmpfs", "none", folder],
                                                      check=False).returncode != 0:
                 self.skipTest("needs the right to mount a disk")
             (folder / "large").write_bytes(os.urandom(60 * MB))
             (folder / "small").write_text("text")
-            (self.files / "later").write_text(go_away.__name__)
-            self.assertEqual(self.back_up_and_after(20 * MB, go_away), 1)
-            self.assertEqual((self.restored() / "later").read_text(), go_away.__name__)
+            (later / "small").write_text("text")
+            stored = contents_of(self.files)
+            code, said = self.back_up_and_after(20 * MB, go_away)
+            missed = int(go_away == rename_a_later_one)
+            self.assertEqual((code, said.count(str(later))), (missed, missed), said)
+            self.assertEqual(contents_of(self.restored()), stored)
 
     def test_a_large_file_is_stored_in_three_tries(self):
         large = os.urandom(90 * MB)
@@ -244,10 +331,14 @@ class ArchiveExample(Installed):
         (self.files / "a").write_text("text")
         (self.files / "b").write_bytes(os.urandom(90 * MB))
         self.kill_backup_after(60 * MB)
-        with self.assertRaisesRegex(AssertionError, "No backup was ever finished"):
-            self.restored()
-        (restored,) = self.home.glob("*/restored")
-        self.assertEqual(contents_of(restored), {"a": b"text"})
+        (backup,) = self.archive("list").splitlines()
+        self.assertIn("unfinished", backup)
+        for choice in {}, {"ARCHIVE_BACKUP": backup.split()[0]}:
+            with self.assertRaisesRegex(AssertionError, "finished"):
+                self.restored(**choice)
+            (restored,) = self.home.glob("*/restored")
+            self.assertEqual(contents_of(restored), {"a": b"text"})
+            shutil.rmtree(restored)
 
     def test_a_restore_goes_on_after_a_damaged_file_but_not_without_its_storage(self):
         for number in range(10):
