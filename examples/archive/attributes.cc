@@ -25,15 +25,15 @@ std::string Attributes(const kiv_stat& status) {
 }
 
 // Whether root could do it.
-static bool GiveTo(const std::string& path, unsigned owner, unsigned group) {
+static bool GiveTo(const char* path, unsigned owner, unsigned group) {
   static bool is_told = false;
-  if (lchown(path.c_str(), owner, group) == 0) return true;
-  if (!is_told) Skip(path + ": owners can't be set here", kiv_sys_result::of_call(-1));
+  if (lchown(path, owner, group) == 0) return true;
+  if (!is_told) Skip("Owners can't be set here", kiv_sys_result::of_call(-1));
   is_told = true;
   return false;
 }
 
-void GiveBack(const std::string& path, Kind kind, const std::string& user_value) {
+kiv_sys_result GiveBack(const char* path, Kind kind, const std::string& user_value) {
   unsigned mode = 0600, owner = 0, group = 0;
   uintmax_t mtime_us = 0;
   const int known =
@@ -44,7 +44,6 @@ void GiveBack(const std::string& path, Kind kind, const std::string& user_value)
   if (kind == kFile && !is_owned) mode &= 0777;
   const timespec time = {time_t(mtime_us / 1'000'000), long(mtime_us % 1'000'000 * 1000)};
   const timespec times[] = {time, time};
-  int changed = kind == kLink ? 0 : chmod(path.c_str(), mode);
-  changed |= utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
-  if (changed != 0) Skip(path, kiv_sys_result::of_call(changed));
+  const int changed = kind == kLink ? 0 : chmod(path, mode);
+  return kiv_sys_result::of_call(changed | utimensat(AT_FDCWD, path, times, AT_SYMLINK_NOFOLLOW));
 }

@@ -22,7 +22,7 @@ int BackUp(archive* ar, const std::string& folder, bool anyway);
 int StoreAll(archive* ar, const kiv_co_file& folder, const std::string& name);
 
 // restore.cc. `number` is that of the backup, or null for the last one.
-int Restore(archive* ar, const std::string& folder, const char* number);
+int Restore(archive* ar, std::string folder, const char* number);
 
 // upkeep.cc
 int ListBackups(archive* ar);
@@ -34,7 +34,7 @@ enum Kind : uint8_t { kFile = 0, kFolder = 1, kLink = 2, kNotKept };  // The typ
 Kind KindOf(uint32_t mode);
 // Tells whether a file has changed. An item's user value begins with it; owner and group follow.
 std::string Attributes(const kiv_stat& status);
-void GiveBack(const std::string& path, Kind kind, const std::string& user_value);
+kiv_sys_result GiveBack(const char* path, Kind kind, const std::string& user_value);
 
 // main.cc. One bad file stops no backup, but it is told, and the program fails in the end.
 extern bool all_well;

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <libkiv_io/process.h>
 #include <libvornik/item_list.h>
 #include <libvornik/stream.h>
@@ -45,35 +46,18 @@ int Extract(ar_item* item, kiv_co_file& file, kiv_sys_result* written) {
   return 0;
 }
 
-// Each of its crossings to the workers costs about as much as a small file.
-int RestoreFile(archive* ar, const std::string& path, const ar_item_info& info) {
-  std::error_code ignored;  // The next call fails too.
-  kiv_co_file_ptr file;
-  kiv_sys_result written = on_worker(kiv_pool::io, [&] {
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
-    return kiv_co_file_open(path, KIV_O_WRONLY | KIV_O_CREAT | KIV_O_EXCL, 0600, file);
-  });
-  if (written.failed()) return Skip(path, written);
-  ar_item* item = archive_item_open_by_info(ar, &info);
-  int result = item == nullptr ? AR_ERR_TOO_MANY_FILES : Extract(item, *file, &written);
-  if (item != nullptr) result = First(result, archive_item_close(item));
-  on_worker(kiv_pool::io, [&] {
-    const int sized = ftruncate(file->descriptor(), info.size);
-    const int closed = close(kiv_co_file_release_fd(std::move(file)));
-    if (written.ok()) written = kiv_sys_result::of_call(sized | closed);
-    if (result == 0 && written.ok()) return GiveBack(path, kFile, info.user_value);
-    std::filesystem::remove(path, ignored);  // Half a file must not pass for a whole one.
-  });
-  if (written.failed()) Skip(path, written);
-  return result;
-}
-
 int ReadTarget(archive* ar, const ar_item_info& info, std::string* target) {
   ar_item* item = archive_item_open_by_info(ar, &info);
   if (item == nullptr) return AR_ERR_TOO_MANY_FILES;
   target->resize(std::min<uint64_t>(info.size, PATH_MAX));
   const int count = archive_item_read_simple(item, 0, 0, target->data(), target->size());
   return First(std::min(count, 0), archive_item_close(item));
+}
+
+// Whoever could write to the archive may have chosen the name.
+bool StaysInside(const std::string& name) {
+  const bool is_plain = std::filesystem::path(name).lexically_normal().native() == name;
+  return is_plain && name.starts_with('/') && name.find('\0') == std::string::npos;
 }
 
 // Whether the other files would fail too, each after minutes. One that is damaged stops no other.
@@ -89,20 +73,88 @@ struct FolderOrLink {
   std::string target;
 };
 
-void Make(const std::string& root, const FolderOrLink& item) {
-  const std::string path = root + item.name;
-  const std::filesystem::path folder = std::filesystem::path(path).parent_path();
-  std::error_code failure;
-  std::filesystem::create_directories(folder, failure);
-  if (item.kind == kLink && !failure) {
-    std::filesystem::create_symlink(item.target, path, failure);
+// Makes all in a folder that is new, open, and closed to others: there nobody can put a link in its
+// way, and what has the folder's name meanwhile doesn't matter.
+class Restoring {
+ public:
+  Restoring(archive* ar, const kiv_co_file& folder, const std::string& name)
+      : ar_(ar), root_("/proc/self/fd/" + std::to_string(folder.descriptor())), folder_(name) {}
+
+  int Run(uint32_t slice_id) {
+    ar_item_list list;
+    list.slice_id = slice_id;
+    list.show_last_complete_version = true;  // Of a file that an unfinished backup has in part.
+    int result = 0;
+    int more = ar_item_list_start(ar_, &list);
+    for (; more > 0; more = ar_item_list_next(&list)) {
+      const int restored = Restore(list.item);
+      if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
+      result = First(result, restored);
+      if (ConcernsAll(restored)) {
+        std::cerr << "No later file was restored. Try again, into another folder.\n";
+        break;
+      }
+    }
+    // From the last name to the first: so no file goes through a link, and a closed folder closes,
+    // and gets its time, after all is in it.
+    on_worker(kiv_pool::io, [&] {
+      for (; !later_.empty(); later_.pop_back()) Make(later_.back());
+    });
+    return First(result, more);
   }
-  if (failure) {
-    Skip(path, kiv_sys_result::failure(failure.value()));
-  } else {
-    GiveBack(path, item.kind, item.user_value);
+
+ private:
+  int Restore(const ar_item_info& info) {
+    if (!StaysInside(info.name)) return AR_ERR_CORRUPTED;
+    if (info.type == kFile) return RestoreFile(info);
+    FolderOrLink item = {info.name, Kind(info.type), info.user_value, ""};
+    const int result = info.type == kLink ? ReadTarget(ar_, info, &item.target) : 0;
+    if (result == 0) later_.push_back(std::move(item));
+    return result;
   }
-}
+
+  // Each of its crossings to the workers costs about as much as a small file.
+  int RestoreFile(const ar_item_info& info) {
+    const std::string path = root_ + info.name;
+    std::error_code ignored;  // The next call fails too.
+    kiv_co_file_ptr file;
+    kiv_sys_result written = on_worker(kiv_pool::io, [&] {
+      std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+      return kiv_co_file_open(path, KIV_O_WRONLY | KIV_O_CREAT | KIV_O_EXCL, 0600, file);
+    });
+    if (written.failed()) return Skip(folder_ + info.name, written);
+
+    ar_item* item = archive_item_open_by_info(ar_, &info);
+    int result = item == nullptr ? AR_ERR_TOO_MANY_FILES : Extract(item, *file, &written);
+    if (item != nullptr) result = First(result, archive_item_close(item));
+    const kiv_sys_result ended = on_worker(kiv_pool::io, [&] {
+      const int sized = ftruncate(file->descriptor(), info.size);
+      const int closed = close(kiv_co_file_release_fd(std::move(file)));
+      if (written.ok()) written = kiv_sys_result::of_call(sized | closed);
+      if (result == 0 && written.ok()) return GiveBack(path.c_str(), kFile, info.user_value);
+      std::filesystem::remove(path, ignored);  // Half a file must not pass for a whole one.
+      return written;
+    });
+    return ended.failed() ? First(result, Skip(folder_ + info.name, ended)) : result;
+  }
+
+  void Make(const FolderOrLink& item) {
+    const std::string path = root_ + item.name;
+    std::error_code failure;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), failure);
+    if (item.kind == kLink && !failure) {
+      std::filesystem::create_symlink(item.target, path, failure);
+    }
+    const kiv_sys_result made = failure ? kiv_sys_result::failure(failure.value())
+                                        : GiveBack(path.c_str(), item.kind, item.user_value);
+    if (made.failed()) Skip(folder_ + item.name, made);
+  }
+
+  archive* ar_;
+  std::string root_;
+  std::string folder_;               // For messages.
+  std::vector<FolderOrLink> later_;  // After all files.
+};
 
 int Choose(archive* ar, const char* number, ar_slice* slice) {
   if (number != nullptr) {
@@ -117,44 +169,9 @@ int Choose(archive* ar, const char* number, ar_slice* slice) {
   return ar_slice_last(ar, slice, /*also_open=*/true, /*full_only=*/false);
 }
 
-// Whoever could write to the archive may have chosen the name.
-bool StaysInside(const std::string& name) {
-  return name.starts_with('/') && std::filesystem::path(name).lexically_normal().native() == name;
-}
-
-// Folders and links are left for later.
-int RestoreItem(archive* ar, const std::string& root, const ar_item_info& info,
-                std::vector<FolderOrLink>* later) {
-  if (!StaysInside(info.name)) return AR_ERR_CORRUPTED;
-  if (info.type == kFile) return RestoreFile(ar, root + info.name, info);
-  FolderOrLink item = {info.name, Kind(info.type), info.user_value, ""};
-  const int result = info.type == kLink ? ReadTarget(ar, info, &item.target) : 0;
-  if (result == 0) later->push_back(std::move(item));
-  return result;
-}
-
-int RestoreItems(archive* ar, const std::string& root, uint32_t slice_id,
-                 std::vector<FolderOrLink>* later) {
-  ar_item_list list;
-  list.slice_id = slice_id;
-  list.show_last_complete_version = true;  // Of a file that an unfinished backup has in part.
-  int result = 0;
-  int more = ar_item_list_start(ar, &list);
-  for (; more > 0; more = ar_item_list_next(&list)) {
-    const int restored = RestoreItem(ar, root, list.item, later);
-    if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
-    result = First(result, restored);
-    if (ConcernsAll(restored)) {
-      std::cerr << "No later file was restored. Try again, into another folder.\n";
-      break;
-    }
-  }
-  return First(result, more);
-}
-
 }  // namespace
 
-int Restore(archive* ar, const std::string& folder, const char* number) {
+int Restore(archive* ar, std::string folder, const char* number) {
   ar_slice slice;
   if (int result = Choose(ar, number, &slice)) return result;
   if (slice.unfinished) {
@@ -162,16 +179,12 @@ int Restore(archive* ar, const std::string& folder, const char* number) {
               << " was not finished. Only what it had stored can be restored.\n";
     all_well = false;
   }
-  // Nobody else can put a link into a new folder of ours, through which we would write elsewhere.
-  const kiv_sys_result made = kiv_sync_mkdir(folder, 0700);
+  while (folder.ends_with('/')) folder.pop_back();  // With a slash, a link would be followed.
+  kiv_sys_result made = kiv_sync_mkdir(folder, 0700);
+  if (made.ok()) {
+    made = kiv_sys_result::of_call(open(folder.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  }
   if (made.failed()) return Skip(folder, made);
-  std::vector<FolderOrLink> later;
-  const int result = RestoreItems(ar, folder, slice.id, &later);
-  // From the last name to the first: so no file goes through a link, and a closed folder closes,
-  // and gets its time, after all is in it.
-  on_worker(kiv_pool::io, [&] {
-    std::for_each(later.rbegin(), later.rend(),
-                  [&](const FolderOrLink& each) { Make(folder, each); });
-  });
-  return result;
+  const kiv_co_file_ptr opened = kiv_co_file_alloc_regular(made.count());
+  return Restoring(ar, *opened, folder).Run(slice.id);
 }

@@ -15,6 +15,9 @@
 
 namespace {
 
+// A longer path could not be made again.
+constexpr size_t kLongestName = PATH_MAX - 100;
+
 struct Opened {
   kiv_co_file_ptr file;
   struct stat status;
@@ -68,8 +71,8 @@ struct Folder {
   std::string name;  // In the archive; it ends with a slash.
   Opened opened;
   kiv_stat status;
-  std::map<std::string, kiv_stat> entries;  // The names of folders end with a slash.
-  std::string done;                         // The last of them that was stored.
+  std::map<std::string, kiv_stat> left;  // To be stored. A folder's name ends with a slash.
+  bool is_listed = false;                // Completely.
 };
 
 kiv_sys_result List(Folder* folder) {
@@ -80,24 +83,29 @@ kiv_sys_result List(Folder* folder) {
   if (more.ok()) more = kiv_dirent_first(path, KIV_DIRENT_STAT, entry);
   for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
     const Kind kind = KindOf(entry->stat.mode);
-    if (kind == kFolder) folder->entries[entry->name + std::string("/")] = entry->stat;
-    if (kind == kFile || kind == kLink) folder->entries[entry->name] = entry->stat;
+    if (kind == kFolder) folder->left[entry->name + std::string("/")] = entry->stat;
+    if (kind == kFile || kind == kLink) folder->left[entry->name] = entry->stat;
   }
+  folder->is_listed = more.ok();
   return more;
 }
 
 // Owner and group follow the attributes. Whatever changes them changes the ctime too.
-bool IsSame(const ar_item_info& last, const std::string& attributes) {
-  return last.completed && last.user_value.starts_with(attributes + ' ');
+bool IsSame(const ar_item_info& last, const kiv_stat& now) {
+  return last.completed && last.user_value.starts_with(Attributes(now) + ' ');
 }
 
-// Whether this name, which is below the folder, needs a file where a folder is now, or a folder
-// where a file is.
-bool IsInTheWay(const Folder& folder, const std::string& name) {
+// Whether the folder has something else in place of what was on the way to this name: of another
+// kind or, on a disk that ignores case, with another spelling.
+bool HasReplaced(const Folder& folder, const std::string& name) {
+  if (!folder.is_listed) return false;
   const size_t begin = folder.name.size();
-  const size_t end = name.find('/', begin);
-  const std::string entry = name.substr(begin, end - begin);
-  return folder.entries.contains(end == std::string::npos ? entry + '/' : entry);
+  const std::string entry = name.substr(begin, name.find('/', begin) - begin);
+  struct stat now;
+  const int descriptor = folder.opened.file->descriptor();
+  return on_worker(kiv_pool::io, [&] {
+    return fstatat(descriptor, entry.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0;
+  });
 }
 
 // Each folder on the way down stays open, and what it holds is opened from there: so all is stored,
@@ -119,20 +127,23 @@ class Walk {
 
  private:
   int Step(Folder* folder) {
-    const auto next = folder->entries.upper_bound(folder->done);
-    if (next == folder->entries.end()) return Leave();
-    const auto& [name, status] = *next;
-    folder->done = name;
-    if (!name.ends_with('/')) return Store(*folder, name, status);
+    if (folder->left.empty()) return Leave();
+    const auto next = folder->left.extract(folder->left.begin());
+    const std::string& name = next.key();
+    const std::string full_name = folder->name + name;
+    if (full_name.size() > kLongestName) {
+      return Skip(root_ + full_name, kiv_sys_result::failure(ENAMETOOLONG));
+    }
+    if (!name.ends_with('/')) return Store(*folder, name, full_name, next.mapped());
     // With the slash, a link would be followed.
-    return Enter(*folder->opened.file, name.substr(0, name.size() - 1), folder->name + name);
+    return Enter(*folder->opened.file, name.substr(0, name.size() - 1), full_name);
   }
 
   // What the last backup has besides stays: it was there when we began, and may have been moved to
   // where we have been, or its disk was unmounted.
   int PassTo(const std::string& name) {
     for (; more_ > 0 && last_.item.name < name; more_ = ar_item_list_next(&last_)) {
-      if (way_.empty() || !IsInTheWay(way_.back(), last_.item.name)) continue;
+      if (way_.empty() || !HasReplaced(way_.back(), last_.item.name)) continue;
       if (int result = archive_item_del(ar_, last_.item.name, /*recursive=*/false)) return result;
     }
     return std::min(more_, 0);
@@ -159,10 +170,9 @@ class Walk {
     });
     if (listed.failed()) Skip(root_ + full_name, listed);
     way_.push_back(std::move(folder));
-    const Opened& opened = way_.back().opened;
-    const std::string attributes = Attributes(way_.back().status);
-    return !opened.file || IsSame(last, attributes) ? 0
-                                                    : Put(full_name, kFolder, attributes, opened);
+    const Folder& entered = way_.back();
+    if (!entered.opened.file || IsSame(last, entered.status)) return 0;
+    return Put(full_name, kFolder, entered.status, entered.opened);
   }
 
   int Leave() {
@@ -173,12 +183,11 @@ class Walk {
     return result;
   }
 
-  int Store(const Folder& folder, const std::string& name, const kiv_stat& listed) {
-    const std::string full_name = folder.name + name;
+  int Store(const Folder& folder, const std::string& name, const std::string& full_name,
+            const kiv_stat& listed) {
     ar_item_info last;
     if (int result = Find(full_name, &last)) return result;
-    const std::string attributes = Attributes(listed);
-    if (IsSame(last, attributes) && last.size == listed.size) return 0;
+    if (IsSame(last, listed) && last.size == listed.size) return 0;
 
     const Kind kind = KindOf(listed.mode);
     Opened opened;
@@ -186,10 +195,11 @@ class Walk {
         on_worker(kiv_pool::io, [&] { return Open(*folder.opened.file, name, kind, &opened); });
     if (found.errno_value() == ENOENT) return 0;  // Deleted since it was listed.
     if (found.failed()) return Skip(root_ + full_name, found);
-    return Put(full_name, kind, attributes, opened);
+    return Put(full_name, kind, listed, opened);
   }
 
-  int Put(const std::string& name, Kind kind, const std::string& attributes, const Opened& from) {
+  int Put(const std::string& name, Kind kind, kiv_stat status, const Opened& from) {
+    status.mode = from.status.st_mode;  // As its owner has it now: it was listed some time ago.
     const std::string owner = std::to_string(from.status.st_uid);
     const std::string group = std::to_string(from.status.st_gid);
     // Without KIV_O_TRUNC: what a cut-off try has stored of a large file is not sent again.
@@ -199,7 +209,7 @@ class Walk {
     kiv_sys_result read;
     if (kind != kFolder) result = Fill(item, from, &read);
     if (result == 0) {
-      result = archive_item_set_user_value(item, attributes + ' ' + owner + ' ' + group);
+      result = archive_item_set_user_value(item, Attributes(status) + ' ' + owner + ' ' + group);
     }
     if (result == 0 && read.ok()) result = archive_item_complete(item);
     if (read.failed()) Skip(root_ + name, read);  // And `UndoHalves` takes back what is incomplete.
