@@ -11,38 +11,47 @@
 
 namespace {
 
-// Finds what the last backup has and the folder has no more. The counts are of files alone: folders
-// that disks are mounted on are always there.
+// What the last backup has and the folder has no more. The counts are of files alone: folders that
+// disks are mounted on are always there.
 struct Gone {
   std::vector<std::string> names;
   size_t files = 0;
-  size_t of = 0;
+  size_t all_files = 0;  // With those that are there.
 };
+
+void Look(const std::string& root, const ar_item_info& item, Gone* gone) {
+  kiv_stat now;
+  const int failure = kiv_sync_stat(root + item.name, KIV_STAT_NOFOLLOW, now).errno_value();
+  const bool has_gone = failure == ENOENT || failure == ENOTDIR;
+  if (has_gone) gone->names.push_back(item.name);
+  if (item.type == kFile) ++gone->all_files, gone->files += has_gone;
+}
 
 int FindGone(archive* ar, const std::string& root, Gone* gone) {
   ar_item_list list;
   list.show_incomplete = true;
   int more = archive_get_slice_cnt(ar) == 0 ? 0 : ar_item_list_start(ar, &list);
-  for (; more > 0; more = ar_item_list_next(&list)) {
-    const std::string& name = list.item.name;
-    kiv_stat now;
-    const kiv_sys_result found =
-        on_worker(kiv_pool::io, [&] { return kiv_sync_stat(root + name, KIV_STAT_NOFOLLOW, now); });
-    const bool has_gone = found.errno_value() == ENOENT || found.errno_value() == ENOTDIR;
-    if (has_gone) gone->names.push_back(name);
-    if (list.item.type == kFile) ++gone->of, gone->files += has_gone;
+  while (more > 0) {
+    std::vector<ar_item_info> some;  // Each crossing to the workers costs more than a look.
+    for (; more > 0 && some.size() < 1000; more = ar_item_list_next(&list)) {
+      some.push_back(std::move(list.item));
+    }
+    on_worker(kiv_pool::io, [&] {
+      for (const ar_item_info& item : some) Look(root, item, gone);
+    });
   }
   return more;
 }
 
 bool HasFiles(const std::string& root) {
-  std::error_code failure;
-  std::filesystem::recursive_directory_iterator entry(root, failure), end;
-  while (!failure && entry != end) {
-    if (entry->symlink_status(failure).type() == std::filesystem::file_type::regular) return true;
-    entry.increment(failure);
-  }
-  return bool(failure);
+  return on_worker(kiv_pool::io, [&] {
+    std::error_code failure;
+    std::filesystem::recursive_directory_iterator entry(root, failure), end;
+    for (; !failure && entry != end; entry.increment(failure)) {
+      if (entry->symlink_status(failure).type() == std::filesystem::file_type::regular) return true;
+    }
+    return bool(failure);
+  });
 }
 
 // The time of its creation tells a folder from that of another computer, and from the one that a
@@ -57,7 +66,7 @@ std::string TimeOfCreation(const kiv_co_file& folder) {
 // Going on would soon lose the files of another computer, or of a disk that is away.
 int Refuse(const std::string& folder, const Gone& gone, bool knows_time) {
   std::cerr << folder << ": nothing was stored. " << gone.files << " of the last backup's "
-            << gone.of << " files are not here"
+            << gone.all_files << " files are not here"
             << (knows_time ? ", and the folder is another one, or empty.\n" : ".\n")
             << "- Is the disk mounted?\n"
                "- Are they those of another computer or folder? Give this one an archive of its "
@@ -101,7 +110,7 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
   if (int result = FindGone(ar, root, &gone)) return result;
   const std::string created = TimeOfCreation(*opened);
   const bool is_same = !created.empty() && created == archive_get_meta(ar, AR_META_RESOURCE_ID);
-  if (gone.files > gone.of / 2 && !anyway && !(is_same && HasFiles(root))) {
+  if (gone.files > gone.all_files / 2 && !anyway && !(is_same && HasFiles(root))) {
     return Refuse(folder, gone, !created.empty());
   }
   if (int result = archive_set_meta(ar, AR_META_RESOURCE_ID, created.c_str())) return result;

@@ -79,29 +79,28 @@ int ReadTarget(archive* ar, const ar_item_info& info, std::string* target) {
 // Whether the other files would fail too, each after minutes. One that is damaged stops no other.
 bool ConcernsAll(int failure) {
   return failure == AR_ERR_NET_TIMEOUT || failure == AR_ERR_NET_FAILED ||
-         failure == AR_ERR_LOCKED || failure == AR_ERR_CHANGED;
+         failure == AR_ERR_LOCKED || failure == AR_ERR_CHANGED || failure == AR_ERR_CANCELED;
 }
 
-// A folder or a link.
-struct Other {
+struct FolderOrLink {
   std::string name;
   Kind kind;
   std::string user_value;
   std::string target;
 };
 
-void Make(const std::string& root, const Other& other) {
-  const std::string path = root + other.name;
+void Make(const std::string& root, const FolderOrLink& item) {
+  const std::string path = root + item.name;
   const std::filesystem::path folder = std::filesystem::path(path).parent_path();
   std::error_code failure;
   std::filesystem::create_directories(folder, failure);
-  if (other.kind == kLink && !failure) {
-    std::filesystem::create_symlink(other.target, path, failure);
+  if (item.kind == kLink && !failure) {
+    std::filesystem::create_symlink(item.target, path, failure);
   }
   if (failure) {
     Skip(path, kiv_sys_result::failure(failure.value()));
   } else {
-    GiveBack(path, other.kind, other.user_value);
+    GiveBack(path, item.kind, item.user_value);
   }
 }
 
@@ -125,24 +124,24 @@ bool StaysInside(const std::string& name) {
 
 // Folders and links are left for later.
 int RestoreItem(archive* ar, const std::string& root, const ar_item_info& info,
-                std::vector<Other>* others) {
+                std::vector<FolderOrLink>* later) {
   if (!StaysInside(info.name)) return AR_ERR_CORRUPTED;
   if (info.type == kFile) return RestoreFile(ar, root + info.name, info);
-  Other other = {info.name, Kind(info.type), info.user_value, ""};
-  const int result = info.type == kLink ? ReadTarget(ar, info, &other.target) : 0;
-  if (result == 0) others->push_back(std::move(other));
+  FolderOrLink item = {info.name, Kind(info.type), info.user_value, ""};
+  const int result = info.type == kLink ? ReadTarget(ar, info, &item.target) : 0;
+  if (result == 0) later->push_back(std::move(item));
   return result;
 }
 
 int RestoreItems(archive* ar, const std::string& root, uint32_t slice_id,
-                 std::vector<Other>* others) {
+                 std::vector<FolderOrLink>* later) {
   ar_item_list list;
   list.slice_id = slice_id;
   list.show_last_complete_version = true;  // Of a file that an unfinished backup has in part.
   int result = 0;
   int more = ar_item_list_start(ar, &list);
   for (; more > 0; more = ar_item_list_next(&list)) {
-    const int restored = RestoreItem(ar, root, list.item, others);
+    const int restored = RestoreItem(ar, root, list.item, later);
     if (restored < 0) std::cerr << list.item.name << ": " << ar_strerror(restored) << '\n';
     result = First(result, restored);
     if (ConcernsAll(restored)) {
@@ -166,12 +165,13 @@ int Restore(archive* ar, const std::string& folder, const char* number) {
   // Nobody else can put a link into a new folder of ours, through which we would write elsewhere.
   const kiv_sys_result made = kiv_sync_mkdir(folder, 0700);
   if (made.failed()) return Skip(folder, made);
-  std::vector<Other> others;
-  const int result = RestoreItems(ar, folder, slice.id, &others);
+  std::vector<FolderOrLink> later;
+  const int result = RestoreItems(ar, folder, slice.id, &later);
   // From the last name to the first: so no file goes through a link, and a closed folder closes,
   // and gets its time, after all is in it.
   on_worker(kiv_pool::io, [&] {
-    std::for_each(others.rbegin(), others.rend(), [&](const Other& each) { Make(folder, each); });
+    std::for_each(later.rbegin(), later.rend(),
+                  [&](const FolderOrLink& each) { Make(folder, each); });
   });
   return result;
 }

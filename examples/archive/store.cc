@@ -68,9 +68,8 @@ struct Folder {
   std::string name;  // In the archive; it ends with a slash.
   Opened opened;
   kiv_stat status;
-  std::map<std::string, kiv_stat> left;  // To be stored. A folder's name ends with a slash.
-  // Whether it has lost what else the last backup has. An empty one may have lost its disk.
-  bool tells_losses = false;
+  std::map<std::string, kiv_stat> entries;  // The names of folders end with a slash.
+  std::string done;                         // The last of them that was stored.
 };
 
 kiv_sys_result List(Folder* folder) {
@@ -81,16 +80,24 @@ kiv_sys_result List(Folder* folder) {
   if (more.ok()) more = kiv_dirent_first(path, KIV_DIRENT_STAT, entry);
   for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
     const Kind kind = KindOf(entry->stat.mode);
-    if (kind == kFolder) folder->left[entry->name + std::string("/")] = entry->stat;
-    if (kind == kFile || kind == kLink) folder->left[entry->name] = entry->stat;
+    if (kind == kFolder) folder->entries[entry->name + std::string("/")] = entry->stat;
+    if (kind == kFile || kind == kLink) folder->entries[entry->name] = entry->stat;
   }
-  folder->tells_losses = more.ok() && !folder->left.empty();
   return more;
 }
 
 // Owner and group follow the attributes. Whatever changes them changes the ctime too.
 bool IsSame(const ar_item_info& last, const std::string& attributes) {
   return last.completed && last.user_value.starts_with(attributes + ' ');
+}
+
+// Whether this name, which is below the folder, needs a file where a folder is now, or a folder
+// where a file is.
+bool IsInTheWay(const Folder& folder, const std::string& name) {
+  const size_t begin = folder.name.size();
+  const size_t end = name.find('/', begin);
+  const std::string entry = name.substr(begin, end - begin);
+  return folder.entries.contains(end == std::string::npos ? entry + '/' : entry);
 }
 
 // Each folder on the way down stays open, and what it holds is opened from there: so all is stored,
@@ -112,18 +119,20 @@ class Walk {
 
  private:
   int Step(Folder* folder) {
-    if (folder->left.empty()) return Leave();
-    const auto next = folder->left.extract(folder->left.begin());
-    const std::string& name = next.key();
-    if (!name.ends_with('/')) return Store(*folder, name, next.mapped());
+    const auto next = folder->entries.upper_bound(folder->done);
+    if (next == folder->entries.end()) return Leave();
+    const auto& [name, status] = *next;
+    folder->done = name;
+    if (!name.ends_with('/')) return Store(*folder, name, status);
     // With the slash, a link would be followed.
     return Enter(*folder->opened.file, name.substr(0, name.size() - 1), folder->name + name);
   }
 
-  // An incremental slice would go on showing what the folder has lost.
+  // What the last backup has besides stays: it was there when we began, and may have been moved to
+  // where we have been, or its disk was unmounted.
   int PassTo(const std::string& name) {
     for (; more_ > 0 && last_.item.name < name; more_ = ar_item_list_next(&last_)) {
-      if (way_.empty() || !way_.back().tells_losses) continue;
+      if (way_.empty() || !IsInTheWay(way_.back(), last_.item.name)) continue;
       if (int result = archive_item_del(ar_, last_.item.name, /*recursive=*/false)) return result;
     }
     return std::min(more_, 0);

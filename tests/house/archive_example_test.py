@@ -237,11 +237,14 @@ class ArchiveExample(Installed):
         def rename_a_later_one(_):
             later.rename(moved)
 
+        def move_out_of_a_later_one(_):
+            (later / "small").rename(self.files / "small")
+
         def unmount(_):
             subprocess.run(["umount", "--lazy", "--quiet", folder], check=False)
 
         self.addCleanup(unmount, None)
-        for go_away in rename, replace, rename_a_later_one, unmount:
+        for go_away in rename, replace, rename_a_later_one, move_out_of_a_later_one, unmount:
             shutil.rmtree(moved, ignore_errors=True)
             for each in folder, later:
                 each.mkdir(exist_ok=True)
@@ -250,7 +253,8 @@ class ArchiveExample(Installed):
                 self.skipTest("needs the right to mount a disk")
             (folder / "large").write_bytes(os.urandom(60 * MB))
             (folder / "small").write_text("text")
-            (later / "small").write_text("text")
+            for name in "small", "other":
+                (later / name).write_text("text")
             stored = contents_of(self.files)
             code, said = self.back_up_and_after(20 * MB, go_away)
             missed = int(go_away == rename_a_later_one)
