@@ -26,6 +26,8 @@ def tree_of(folder):
     tree = {}
     for path in folder, *folder.rglob("*"):
         status = path.lstat()
+        if stat.S_ISFIFO(status.st_mode):
+            continue
         content = (os.readlink(path) if path.is_symlink() else
                    zlib.crc32(path.read_bytes()) if path.is_file() else None)
         tree[str(path.relative_to(folder))] = (stat.filemode(status.st_mode), status.st_uid,
@@ -132,7 +134,7 @@ class ArchiveExample(Installed):
             (path / "inside").write_text(path.name)
 
         def link(path):
-            path.symlink_to("shared")  # Which also has something inside.
+            path.symlink_to("../shared")  # Which also has something inside.
 
         folder(project := self.files / "project")
         git(project, "init", "--quiet")
@@ -141,13 +143,11 @@ class ArchiveExample(Installed):
         git(project, "gc", "--quiet")  # This leaves folders empty that git needs.
         folder(shared := self.files / "shared")
         folder(shared / "folder")
-        (shared / "folder").chmod(0o755)
         shared.chmod(0o2770)
         folder(closed := self.files / "closed")
         closed.chmod(0o500)
         (self.files / "nowhere").symlink_to("absent")
         (self.files / "elsewhere").symlink_to(self.store)
-        os.mkfifo(self.files / "pipe")
         file(program := self.files / "program")
         with open(sparse := self.files / "sparse", "wb") as disk_image:
             disk_image.write(b"data")
@@ -158,16 +158,17 @@ class ArchiveExample(Installed):
         program.chmod(0o4755)
 
         nights = []
-        kinds = list(itertools.permutations((file, folder, link), 2))
+        pairs = list(itertools.permutations((file, folder, link, os.mkfifo), 2))
         for night in range(2):
-            for pair in kinds:
-                path = self.files / " to ".join(kind.__name__ for kind in pair)
+            for pair in pairs:
+                alone = self.files / " to ".join(kind.__name__ for kind in pair)
                 if night:
-                    path.rename(self.home / path.name)
-                pair[night](path)
+                    (alone / "it").rename(self.home / alone.name)
+                else:
+                    alone.mkdir()
+                pair[night](alone / "it")
             self.archive("backup")
             nights.append(tree_of(self.files))
-            del nights[night]["pipe"]
             if os.geteuid() != 0:  # It would be somebody else's program that runs as him.
                 nights[night]["program"] = "-rwxr-xr-x", *nights[night]["program"][1:]
 
