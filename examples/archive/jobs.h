@@ -1,6 +1,5 @@
-// The jobs of this program. Each has a file of its own, but for the small ones.
-//
-// Functions that give an int give 0 or an archive code.
+// What the files of this program do for each other. An int that a function gives is 0 or an archive
+// code.
 #pragma once
 
 #include <libkiv_io/file.h>
