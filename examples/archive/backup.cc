@@ -15,15 +15,22 @@ namespace {
 // disks are mounted on are always there.
 struct Gone {
   std::vector<std::string> names;
+  std::string folder;  // The last that has gone, if any, and all below it with it.
   size_t files = 0;
   size_t all_files = 0;  // With those that are there.
 };
 
 void Look(const std::string& root, const ar_item_info& item, Gone* gone) {
+  const bool is_below = !gone->folder.empty() && item.name.starts_with(gone->folder);
+  std::string path = root + item.name;
+  if (path.ends_with('/')) path.pop_back();  // With the slash, a link would be followed.
   kiv_stat now;
-  const int failure = kiv_sync_stat(root + item.name, KIV_STAT_NOFOLLOW, now).errno_value();
-  const bool has_gone = failure == ENOENT || failure == ENOTDIR;
+  const kiv_sys_result found = kiv_sync_stat(path, KIV_STAT_NOFOLLOW, now);
+  const bool has_gone = is_below || found.errno_value() == ENOENT ||
+                        found.errno_value() == ENOTDIR ||
+                        (found.ok() && KindOf(now.mode) != item.type);
   if (has_gone) gone->names.push_back(item.name);
+  if (has_gone && !is_below && item.type == kFolder) gone->folder = item.name;
   if (item.type == kFile) ++gone->all_files, gone->files += has_gone;
 }
 

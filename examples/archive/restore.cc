@@ -3,6 +3,7 @@
 #include <libvornik/item_list.h>
 #include <libvornik/stream.h>
 #include <limits.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -98,6 +99,11 @@ class Restoring {
     // From the last name to the first: so no file goes through a link, and a closed folder closes,
     // and gets its time, after all is in it.
     on_worker(kiv_pool::io, [&] {
+      std::error_code ignored;                   // A later call fails too.
+      for (const FolderOrLink& each : later_) {  // Folders are there before the first link.
+        std::filesystem::create_directories(std::filesystem::path(root_ + each.name).parent_path(),
+                                            ignored);
+      }
       for (; !later_.empty(); later_.pop_back()) Make(later_.back());
     });
     return First(result, more);
@@ -141,10 +147,7 @@ class Restoring {
   void Make(const FolderOrLink& item) {
     const std::string path = root_ + item.name;
     std::error_code failure;
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), failure);
-    if (item.kind == kLink && !failure) {
-      std::filesystem::create_symlink(item.target, path, failure);
-    }
+    if (item.kind == kLink) std::filesystem::create_symlink(item.target, path, failure);
     const kiv_sys_result made = failure ? kiv_sys_result::failure(failure.value())
                                         : GiveBack(path.c_str(), item.kind, item.user_value);
     if (made.failed()) Skip(folder_ + item.name, made);
@@ -169,6 +172,20 @@ int Choose(archive* ar, const char* number, ar_slice* slice) {
   return ar_slice_last(ar, slice, /*also_open=*/true, /*full_only=*/false);
 }
 
+kiv_sys_result MakeFolder(const std::string& path, kiv_co_file_ptr* opened) {
+  const kiv_sys_result made = kiv_sync_mkdir(path, 0700);
+  if (made.failed()) return made;
+  const int descriptor = open(path.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+  if (descriptor < 0) return kiv_sys_result::failure(errno);
+  *opened = kiv_co_file_alloc_regular(descriptor);
+  // Somebody may have put a folder of his own in its place: root takes it from him.
+  if (fchown(descriptor, geteuid(), -1) == 0) fchmod(descriptor, 0700);
+  std::error_code failure;
+  const std::string inside = "/proc/self/fd/" + std::to_string(descriptor) + '/';
+  const bool is_empty = std::filesystem::is_empty(inside, failure);
+  return is_empty ? KIV_OK : kiv_sys_result::failure(ENOTEMPTY);
+}
+
 }  // namespace
 
 int Restore(archive* ar, std::string folder, const char* number) {
@@ -180,11 +197,7 @@ int Restore(archive* ar, std::string folder, const char* number) {
     all_well = false;
   }
   while (folder.ends_with('/')) folder.pop_back();  // With a slash, a link would be followed.
-  kiv_sys_result made = kiv_sync_mkdir(folder, 0700);
-  if (made.ok()) {
-    made = kiv_sys_result::of_call(open(folder.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  }
-  if (made.failed()) return Skip(folder, made);
-  const kiv_co_file_ptr opened = kiv_co_file_alloc_regular(made.count());
-  return Restoring(ar, *opened, folder).Run(slice.id);
+  kiv_co_file_ptr opened;
+  const kiv_sys_result made = MakeFolder(folder, &opened);
+  return made.failed() ? Skip(folder, made) : Restoring(ar, *opened, folder).Run(slice.id);
 }

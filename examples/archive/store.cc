@@ -75,12 +75,14 @@ struct Folder {
   bool is_listed = false;                // Completely.
 };
 
+std::string PathOf(const Folder& folder) {
+  return "/proc/self/fd/" + std::to_string(folder.opened.file->descriptor()) + '/';
+}
+
 kiv_sys_result List(Folder* folder) {
   kiv_dirent_ptr entry;
-  const int descriptor = folder->opened.file->descriptor();
-  const std::string path = "/proc/self/fd/" + std::to_string(descriptor) + '/';
-  kiv_sys_result more = kiv_sync_stat(path, 0, folder->status);
-  if (more.ok()) more = kiv_dirent_first(path, KIV_DIRENT_STAT, entry);
+  kiv_sys_result more = kiv_sync_stat(PathOf(*folder), 0, folder->status);
+  if (more.ok()) more = kiv_dirent_first(PathOf(*folder), KIV_DIRENT_STAT, entry);
   for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
     const Kind kind = KindOf(entry->stat.mode);
     if (kind == kFolder) folder->left[entry->name + std::string("/")] = entry->stat;
@@ -95,16 +97,22 @@ bool IsSame(const ar_item_info& last, const kiv_stat& now) {
   return last.completed && last.user_value.starts_with(Attributes(now) + ' ');
 }
 
-// Whether the folder has something else in place of what was on the way to this name: of another
-// kind or, on a disk that ignores case, with another spelling.
+// Whether what was on the way to this name is there no more, but something else in its place: of
+// another kind or, on a disk that ignores case, with another spelling.
 bool HasReplaced(const Folder& folder, const std::string& name) {
   if (!folder.is_listed) return false;
   const size_t begin = folder.name.size();
-  const std::string entry = name.substr(begin, name.find('/', begin) - begin);
-  struct stat now;
-  const int descriptor = folder.opened.file->descriptor();
+  const size_t end = name.find('/', begin);
+  const std::string entry = name.substr(begin, end - begin);
   return on_worker(kiv_pool::io, [&] {
-    return fstatat(descriptor, entry.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0;
+    kiv_stat now;
+    if (kiv_sync_stat(PathOf(folder) + entry, KIV_STAT_NOFOLLOW, now).failed()) return false;
+    const Kind kind = KindOf(now.mode);
+    if (kind == kNotKept || (kind == kFolder) != (end != std::string::npos)) return true;
+    kiv_dirent_ptr each;
+    kiv_sys_result more = kiv_dirent_first(PathOf(folder), 0, each);
+    while (more.count() > 0 && each->name != entry) more = kiv_dirent_next(*each);
+    return more.ok() && more.count() == 0;
   });
 }
 
