@@ -71,8 +71,9 @@ struct Folder {
   std::string name;  // In the archive; it ends with a slash.
   Opened opened;
   kiv_stat status;
-  std::map<std::string, kiv_stat> left;  // To be stored. A folder's name ends with a slash.
-  bool is_listed = false;                // Completely.
+  std::map<std::string, kiv_stat> entries;  // The names of folders end with a slash.
+  std::string done;                         // The last of them that was stored.
+  bool is_listed = false;                   // Completely.
 };
 
 std::string PathOf(const Folder& folder) {
@@ -85,8 +86,8 @@ kiv_sys_result List(Folder* folder) {
   if (more.ok()) more = kiv_dirent_first(PathOf(*folder), KIV_DIRENT_STAT, entry);
   for (; more.count() > 0; more = kiv_dirent_next(*entry)) {
     const Kind kind = KindOf(entry->stat.mode);
-    if (kind == kFolder) folder->left[entry->name + std::string("/")] = entry->stat;
-    if (kind == kFile || kind == kLink) folder->left[entry->name] = entry->stat;
+    if (kind == kFolder) folder->entries[entry->name + std::string("/")] = entry->stat;
+    if (kind == kFile || kind == kLink) folder->entries[entry->name] = entry->stat;
   }
   folder->is_listed = more.ok();
   return more;
@@ -97,23 +98,22 @@ bool IsSame(const ar_item_info& last, const kiv_stat& now) {
   return last.completed && last.user_value.starts_with(Attributes(now) + ' ');
 }
 
-// Whether what was on the way to this name is there no more, but something else in its place: of
-// another kind or, on a disk that ignores case, with another spelling.
+// Whether the folder has something else in place of what was on the way to this name: of another
+// kind or, on a disk that ignores case, with another spelling.
 bool HasReplaced(const Folder& folder, const std::string& name) {
-  if (!folder.is_listed) return false;
   const size_t begin = folder.name.size();
   const size_t end = name.find('/', begin);
   const std::string entry = name.substr(begin, end - begin);
-  return on_worker(kiv_pool::io, [&] {
-    kiv_stat now;
-    if (kiv_sync_stat(PathOf(folder) + entry, KIV_STAT_NOFOLLOW, now).failed()) return false;
-    const Kind kind = KindOf(now.mode);
-    if (kind == kNotKept || (kind == kFolder) != (end != std::string::npos)) return true;
-    kiv_dirent_ptr each;
-    kiv_sys_result more = kiv_dirent_first(PathOf(folder), 0, each);
-    while (more.count() > 0 && each->name != entry) more = kiv_dirent_next(*each);
-    return more.ok() && more.count() == 0;
-  });
+  if (folder.entries.contains(end == std::string::npos ? entry + '/' : entry)) return true;
+  return folder.is_listed && on_worker(kiv_pool::io, [&] {
+           kiv_stat now;
+           if (kiv_sync_stat(PathOf(folder) + entry, KIV_STAT_NOFOLLOW, now).failed()) return false;
+           kiv_dirent_ptr
+               each;  // What has this very spelling was made since the folder was listed.
+           kiv_sys_result more = kiv_dirent_first(PathOf(folder), 0, each);
+           while (more.count() > 0 && each->name != entry) more = kiv_dirent_next(*each);
+           return more.ok() && more.count() == 0;
+         });
 }
 
 // Each folder on the way down stays open, and what it holds is opened from there: so all is stored,
@@ -135,14 +135,15 @@ class Walk {
 
  private:
   int Step(Folder* folder) {
-    if (folder->left.empty()) return Leave();
-    const auto next = folder->left.extract(folder->left.begin());
-    const std::string& name = next.key();
+    const auto next = folder->entries.upper_bound(folder->done);
+    if (next == folder->entries.end()) return Leave();
+    const auto& [name, status] = *next;
+    folder->done = name;
     const std::string full_name = folder->name + name;
     if (full_name.size() > kLongestName) {
       return Skip(root_ + full_name, kiv_sys_result::failure(ENAMETOOLONG));
     }
-    if (!name.ends_with('/')) return Store(*folder, name, full_name, next.mapped());
+    if (!name.ends_with('/')) return Store(*folder, name, full_name, status);
     // With the slash, a link would be followed.
     return Enter(*folder->opened.file, name.substr(0, name.size() - 1), full_name);
   }
