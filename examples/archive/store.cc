@@ -98,22 +98,25 @@ bool IsSame(const ar_item_info& last, const kiv_stat& now) {
   return last.completed && last.user_value.starts_with(Attributes(now) + ' ');
 }
 
-// Whether the folder has something else in place of what was on the way to this name: of another
-// kind or, on a disk that ignores case, with another spelling.
+// Whether a disk that ignores case has this name in another spelling. One that it has just so was
+// made since the folder was listed.
+bool IsRespelt(const Folder& folder, const std::string& entry) {
+  kiv_stat now;
+  if (kiv_sync_stat(PathOf(folder) + entry, KIV_STAT_NOFOLLOW, now).failed()) return false;
+  kiv_dirent_ptr each;
+  kiv_sys_result more = kiv_dirent_first(PathOf(folder), 0, each);
+  while (more.count() > 0 && each->name != entry) more = kiv_dirent_next(*each);
+  return more.ok() && more.count() == 0;
+}
+
+// Whether the folder has something else, of another kind or spelling, in place of what was on the
+// way to this name.
 bool HasReplaced(const Folder& folder, const std::string& name) {
   const size_t begin = folder.name.size();
   const size_t end = name.find('/', begin);
   const std::string entry = name.substr(begin, end - begin);
   if (folder.entries.contains(end == std::string::npos ? entry + '/' : entry)) return true;
-  return folder.is_listed && on_worker(kiv_pool::io, [&] {
-           kiv_stat now;
-           if (kiv_sync_stat(PathOf(folder) + entry, KIV_STAT_NOFOLLOW, now).failed()) return false;
-           kiv_dirent_ptr
-               each;  // What has this very spelling was made since the folder was listed.
-           kiv_sys_result more = kiv_dirent_first(PathOf(folder), 0, each);
-           while (more.count() > 0 && each->name != entry) more = kiv_dirent_next(*each);
-           return more.ok() && more.count() == 0;
-         });
+  return folder.is_listed && on_worker(kiv_pool::io, [&] { return IsRespelt(folder, entry); });
 }
 
 // Each folder on the way down stays open, and what it holds is opened from there: so all is stored,
