@@ -7,7 +7,7 @@
 #include <iostream>
 #include <vector>
 
-#include "jobs.h"
+#include "folder.h"
 
 namespace {
 
@@ -15,36 +15,46 @@ namespace {
 // disks are mounted on are always there.
 struct Gone {
   std::vector<std::string> names;
-  std::string folder;  // The last that has gone, if any, and all below it with it.
   size_t files = 0;
   size_t all_files = 0;  // With those that are there.
 };
 
-void Look(const std::string& root, const ar_item_info& item, Gone* gone) {
-  const bool is_below = !gone->folder.empty() && item.name.starts_with(gone->folder);
-  std::string path = root + item.name;
-  if (path.ends_with('/')) path.pop_back();  // With the slash, a link would be followed.
-  kiv_stat now;
-  const kiv_sys_result found = kiv_sync_stat(path, KIV_STAT_NOFOLLOW, now);
-  const bool has_gone = is_below || found.errno_value() == ENOENT ||
-                        found.errno_value() == ENOTDIR ||
-                        (found.ok() && KindOf(now.mode) != item.type);
-  if (has_gone) gone->names.push_back(item.name);
-  if (has_gone && !is_below && item.type == kFolder) gone->folder = item.name;
-  if (item.type == kFile) ++gone->all_files, gone->files += has_gone;
+// Goes by the lists of the folders: a name alone may lead through a link, or be spelt otherwise on
+// a disk that ignores case. `way` has those on the way to the last name; the next one is greater.
+bool HasGone(const std::string& name, std::vector<Folder>* way) {
+  while (way->size() > 1 && !name.starts_with(way->back().name)) way->pop_back();
+  for (;;) {
+    const Folder& folder = way->back();
+    const size_t begin = folder.name.size();
+    if (!folder.is_listed || name.size() <= begin) return false;
+    const std::string entry = name.substr(begin, name.find('/', begin) - begin + 1);
+    if (!folder.entries.contains(entry)) return true;
+    if (name.size() == begin + entry.size()) return false;
+    Folder below;
+    below.name = folder.name + entry;
+    (void)Enter(*folder.opened.file, entry, &below);  // A failure is told when it is stored.
+    way->push_back(std::move(below));
+  }
 }
 
-int FindGone(archive* ar, const std::string& root, Gone* gone) {
+int FindGone(archive* ar, const kiv_co_file& root, Gone* gone) {
   ar_item_list list;
   list.show_incomplete = true;
   int more = archive_get_slice_cnt(ar) == 0 ? 0 : ar_item_list_start(ar, &list);
+  std::vector<Folder> way(1);
+  way[0].name = "/";
+  (void)on_worker(kiv_pool::io, [&] { return Enter(root, "./", &way[0]); });
   while (more > 0) {
     std::vector<ar_item_info> some;  // Each crossing to the workers costs more than a look.
     for (; more > 0 && some.size() < 1000; more = ar_item_list_next(&list)) {
       some.push_back(std::move(list.item));
     }
     on_worker(kiv_pool::io, [&] {
-      for (const ar_item_info& item : some) Look(root, item, gone);
+      for (const ar_item_info& item : some) {
+        const bool has_gone = HasGone(item.name, &way);
+        if (has_gone) gone->names.push_back(item.name);
+        if (item.type == kFile) ++gone->all_files, gone->files += has_gone;
+      }
     });
   }
   return more;
@@ -108,13 +118,13 @@ int BackUp(archive* ar, const std::string& folder, bool anyway) {
   kiv_co_file_ptr opened;
   const kiv_sys_result found = kiv_co_file_open(folder, KIV_O_RDONLY, 0, opened);
   if (found.failed()) return Skip(folder, found);
-  const std::string root = "/proc/self/fd/" + std::to_string(opened->descriptor()) + '/';
+  const std::string root = PathOf(*opened);
   std::error_code failure;
   const bool was_empty = std::filesystem::is_empty(root, failure);
   if (failure) return Skip(folder, kiv_sys_result::failure(failure.value()));
 
   Gone gone;
-  if (int result = FindGone(ar, root, &gone)) return result;
+  if (int result = FindGone(ar, *opened, &gone)) return result;
   const std::string created = TimeOfCreation(*opened);
   const bool is_same = !created.empty() && created == archive_get_meta(ar, AR_META_RESOURCE_ID);
   if (gone.files > gone.all_files / 2 && !anyway && !(is_same && HasFiles(root))) {

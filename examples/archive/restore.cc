@@ -13,7 +13,7 @@
 #include <iostream>
 #include <vector>
 
-#include "jobs.h"
+#include "folder.h"
 
 namespace {
 
@@ -79,7 +79,7 @@ struct FolderOrLink {
 class Restoring {
  public:
   Restoring(archive* ar, const kiv_co_file& folder, const std::string& name)
-      : ar_(ar), root_("/proc/self/fd/" + std::to_string(folder.descriptor())), folder_(name) {}
+      : ar_(ar), root_(PathOf(folder)), folder_(name) {}
 
   int Run(uint32_t slice_id) {
     ar_item_list list;
@@ -181,8 +181,7 @@ kiv_sys_result MakeFolder(const std::string& path, kiv_co_file_ptr* opened) {
   // Somebody may have put a folder of his own in its place: root takes it from him.
   if (fchown(descriptor, geteuid(), -1) == 0) fchmod(descriptor, 0700);
   std::error_code failure;
-  const std::string inside = "/proc/self/fd/" + std::to_string(descriptor) + '/';
-  const bool is_empty = std::filesystem::is_empty(inside, failure);
+  const bool is_empty = std::filesystem::is_empty(PathOf(**opened), failure);
   return is_empty ? KIV_OK : kiv_sys_result::failure(ENOTEMPTY);
 }
 
